@@ -82,6 +82,7 @@ test("an exam is set up question by question, has its part of the day, and is re
   await open();
   await wizard.getByRole("button", { name: "Update Schedule" }).waitFor();
   await wizard.getByRole("button", { name: "Remove Exam Date" }).click();
+  await page.locator('[data-test="confirm-accept"]').click();
   await wizard.waitFor({ state: "detached" });
   await open();
   await wizard.getByText("Ace your exam.").waitFor();

@@ -17,6 +17,7 @@ import { inBackground } from "#client/storage/documents/in_background.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { ArrowLeftIcon, CloseIcon } from "#client/ui/icons/icons.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { examPageTools, learningContent } from "../needs.ts";
 import {
@@ -219,7 +220,7 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
     edit: setSlide,
     save: saving.run,
     isSaving: saving.isLoading || removing.isLoading,
-    remove: existing && removing.run,
+    remove: existing && (async () => (await mayRemoveExam()) && removing.run()),
   };
   const Slide = slideViews[slide]!;
   return (
@@ -261,6 +262,13 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
     </div>
   );
 }
+
+const mayRemoveExam = () =>
+  confirmUser(translate("The exam's plan and settings go, too."), {
+    title: translate("Remove exam date"),
+    acceptButtonLabel: translate("Remove Exam Date"),
+    buttonKind: "danger",
+  });
 
 /** Nothing until it is known. */
 const isForToday = ({ isComputing, plan }: ExamPlans["schedule"]): boolean | undefined =>
