@@ -107,3 +107,35 @@ test("a second schedule has exams of its own, and the first one, uploaded again,
     "Midterm exam (chapters 1 to 5) 2027-10-12",
   ]);
 });
+
+test("lecture and lab have the same topics, and each moves by its own schedule", () => {
+  const upload = (record: ClassTodosRecord, sourceZibId: string, items: ScheduleItem[]) =>
+    mergeClassTodos(record, items, { sourceZibId, sourceKey: "schedule", replaces: true });
+  const topics = ["Cells", "Membranes", "Enzymes"];
+  const weekly = (name: string, first: number, time: string): ScheduleItem[] => [
+    ...topics.map((topic, week) => ({
+      ...lecture(topic, `2027-09-${String(first + 7 * week).padStart(2, "0")}`, time),
+      evidence: name,
+    })),
+    exam("Quiz 1", `2027-10-0${first}`),
+  ];
+  const mondays = ["Cells 2027-09-06 09:00", "Membranes 2027-09-13 09:00", "Enzymes 2027-09-20 09:00"];
+  const labs = [
+    ...["Cells 2027-09-08 14:00", "Membranes 2027-09-15 14:00", "Enzymes 2027-09-22 14:00"],
+    "Quiz 1 2027-10-08",
+  ];
+  const both = upload(
+    upload(empty, "lecture", weekly("Biology", 6, "09:00")),
+    "lab",
+    weekly("Biology lab", 8, "14:00"),
+  );
+  expect(listed(both)).toEqual([...mondays, "Quiz 1 2027-10-06", ...labs]);
+  const tuesdays = ["Cells 2027-09-07 09:00", "Membranes 2027-09-14 09:00", "Enzymes 2027-09-21 09:00"];
+  const moved = upload(both, "lecture again", weekly("Biology", 7, "09:00"));
+  expect(listed(moved)).toEqual([...tuesdays, "Quiz 1 2027-10-07", ...labs]);
+  const bothAgain = [...weekly("Biology", 7, "09:00"), ...weekly("Biology lab", 8, "14:00")];
+  expect(listed(upload(both, "one for both", bothAgain))).toEqual(expect.arrayContaining([...tuesdays, ...labs]));
+  expect(listed(upload(both, "one for both", bothAgain))).not.toContain(mondays[0]);
+  // Another name for the class is no other class while it has the same hours.
+  expect(listed(upload(moved, "third", weekly("BIO 101", 7, "09:00")))).toEqual(listed(moved));
+});

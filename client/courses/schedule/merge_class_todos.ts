@@ -25,11 +25,20 @@ export function mergeClassTodos(
   const idsBefore = new Set(record.todos.map(({ id }) => id));
   const newIds = new Set(items.map(classTodoId));
   const taken = new Set<string>();
-  // Lecture and lab may each have a "Quiz 1". A schedule that is uploaded again, as another file, names most of the same things.
+  const [knownClasses, newClasses] = [namesOfClasses(record.todos), namesOfClasses(items)];
+  // Lecture and lab may have the same topics, but not the same hour.
+  const isOfOtherClass = (todo: ClassTodo, item: ScheduleItem) =>
+    knownClasses.has(todo.evidence) &&
+    newClasses.has(item.evidence) &&
+    !todo.sources.some(({ evidence }) => isSameTitle(evidence, item.evidence)) &&
+    !isSameEvent(todo, item);
+  // Each may also have a "Quiz 1". A schedule that is uploaded again, as another file, names most of the same things.
   const isReadAgain = (zibId: string) => {
     const named = record.todos.filter((todo) => todo.sources.some((source) => source.zibId === zibId));
     const isNamedAgain = (todo: ClassTodo) =>
-      items.some((item) => isSameTitle(item.title, todo.title) || isSameEvent(todo, item));
+      items.some(
+        (item) => (isSameTitle(item.title, todo.title) && !isOfOtherClass(todo, item)) || isSameEvent(todo, item),
+      );
     const namedAgain = named.filter(isNamedAgain);
     return namedAgain.length >= named.length / 2;
   };
@@ -39,7 +48,11 @@ export function mergeClassTodos(
   for (const item of items) {
     const id = classTodoId(item);
     const withId = todos.find((todo) => todo.id === id);
-    const moved = withId || !replaces ? undefined : onlyOneWithTitle(item, todos.filter(isOwn), items);
+    const mayBeIt = (todo: ClassTodo) => isOwn(todo) && !isOfOtherClass(todo, item);
+    const isOfClass = ({ evidence }: ScheduleItem) =>
+      evidence === item.evidence || !newClasses.has(evidence) || !newClasses.has(item.evidence);
+    const moved =
+      withId || !replaces ? undefined : onlyOneWithTitle(item, todos.filter(mayBeIt), items.filter(isOfClass));
     const earlier = () =>
       todos.find(
         (todo) =>
@@ -71,6 +84,20 @@ export function mergeClassTodos(
   }
   const key = sourceKeyOf(sourceZibId, sourceKey);
   return { ...record, todos, processedSources: [...new Set([...record.processedSources, key])] };
+}
+
+/** All lectures of a weekly class have its name as their evidence. What a schedule says of single ones is good for a week or two. */
+function namesOfClasses(items: readonly ScheduleItem[]): Set<string> {
+  const names = new Set<string>();
+  const firstDays = new Map<string, Date>();
+  for (const { dueDate, evidence, kind } of items) {
+    const day = parseDayText(dueDate);
+    if (kind !== "lecture" || !day) continue;
+    const first = firstDays.get(evidence);
+    if (!first) firstDays.set(evidence, day);
+    else if (Math.abs(daysBetween(first, day)) >= 14) names.add(evidence);
+  }
+  return names;
 }
 
 /** Its title stands once in both lists: it is the same one on another day. So is a lecture that stands there once on its day. */
