@@ -16,6 +16,7 @@ import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import {
   createCalendarEvent,
   hasEventBegunBefore,
+  hasNotesOfPastEvent,
   keepEventBefore,
   setCalendarEventDay,
 } from "#client/model/daily/calendar_events.ts";
@@ -147,6 +148,9 @@ async function saveEvent({ kind, zib }: CalendarItem, before: EventFields, next:
     }
     await setRecurrence(zib, next);
   });
+  const isRepeated = before.recurrence !== "None" && next.recurrence !== "None";
+  if (!isRepeated || isSameButForEnd(before, next)) return;
+  toast.info(translate("“{{title}}” has changed from {{day}} on.", namesOf(zib, before.day)));
 }
 
 const isSameButForEnd = (one: EventFields, other: EventFields) =>
@@ -389,7 +393,7 @@ async function leaveOut(zib: ZibObject, day: string): Promise<void> {
 }
 
 async function remove({ day, kind, zib }: CalendarItem): Promise<void> {
-  if (kind !== "task" && hasEventBegunBefore(zib, day)) {
+  if (kind !== "task" && (hasEventBegunBefore(zib, day) || (await hasPastWithItsNotes(zib)))) {
     await endBefore(zib, day);
     return close();
   }
@@ -401,18 +405,25 @@ async function remove({ day, kind, zib }: CalendarItem): Promise<void> {
   await close();
 }
 
+/** They would go with it. */
+const hasPastWithItsNotes = async (zib: ZibObject) =>
+  parseRecurrence(zib.getPowerupProperty(Calendar, slots.Recurrence)) !== "None" && (await hasNotesOfPastEvent(zib));
+
 /** What has been stays. */
 async function endBefore(zib: ZibObject, day: string): Promise<void> {
   const setEnd = (end: string | undefined) => zib.setPowerupPropertyAsEnum(Calendar, slots.EndDate, end);
   const former = zib.getPowerupProperty(Calendar, slots.EndDate);
-  const date = parseDayText(day)!;
-  await setEnd(toDayText(addDays(date, -1)));
-  const title = truncateTitle(titleOrUntitled(zib));
-  toast.info(translate("“{{title}}” ends before {{day}}.", { title, day: dayTitle(date, getDateFormat()) }), {
+  await setEnd(toDayText(addDays(parseDayText(day)!, -1)));
+  toast.info(translate("“{{title}}” ends before {{day}}.", namesOf(zib, day)), {
     action: { label: translate("Undo"), run: () => void setEnd(former) },
     autoClose: 10_000,
   });
 }
+
+const namesOf = (zib: ZibObject, day: string) => ({
+  title: truncateTitle(titleOrUntitled(zib)),
+  day: dayTitle(parseDayText(day)!, getDateFormat()),
+});
 
 /** In the calendar nobody sees what else would go. */
 async function isRemovalWanted(zib: ZibObject): Promise<boolean> {

@@ -1,13 +1,15 @@
 import { expect, test } from "vitest";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
-import { openOutline } from "../zib/test_zibs.ts";
+import { idsOf, openOutline } from "../zib/test_zibs.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
 import {
   calendarEventInfoOf,
   calendarEventTitle,
   createCalendarEvent,
   daysOfEvent,
   hasEventBegunBefore,
+  hasNotesOfPastEvent,
   keepEventBefore,
   nextDayOfEvent,
   setCalendarEventInfo,
@@ -58,4 +60,26 @@ test("what a repeated event has been stays as an event of its own, as private as
   expect(daysOfEvent(past, { from: "2026-01-01", to: "2026-12-31" })).toEqual(["2026-01-12", "2026-01-26"]);
   expect(calendarEventInfoOf(past)).toEqual(calendarEventInfoOf(round));
   expect([past.getKeyAsString(), past.getDirectlyHasPrivatePowerup()]).toEqual(["Round", true]);
+});
+
+test("its notes are seen in the past too, in one frame each time, and stay where they are", async () => {
+  registerBuiltInPowerups([]);
+  const find = await openOutline("ward\n  round\n    minutes\n    draft", { draft: { key: [] } });
+  const [parent, round] = [find("ward"), find("round")];
+  await setCalendarEventInfo(round, { startDate: "2026-01-05" });
+  await round.setPowerupPropertyAsEnum(BuiltInPowerupCode.Calendar, PowerupSlotCodes.Calendar.Recurrence, "Weekly");
+  await round.setIsDocument(true);
+  expect(await hasNotesOfPastEvent(round)).toBe(false);
+  await keepEventBefore(round, "2026-02-02");
+  expect(await hasNotesOfPastEvent(round)).toBe(true);
+  const past = (await parent.childrenZibAsync()).at(-1)!;
+  await keepEventBefore(past, "2026-01-19");
+  const events = await parent.childrenZibAsync();
+  const shown = async (event: ZibObject) => {
+    const frames = await event.childrenZibAsync();
+    return frames.map((frame) => frame.directlyIncludedZibIds().join());
+  };
+  expect(await Promise.all(events.slice(1).map(shown))).toEqual([["minutes"], ["minutes"]]);
+  expect(events.map((event) => event.isTaggedAsDocument())).toEqual([true, false, false]);
+  expect(idsOf(await round.childrenZibAsync())).toEqual(["minutes", "draft"]);
 });
