@@ -22,7 +22,13 @@ import {
 } from "#client/model/daily/calendar_events.ts";
 import { dayTitle } from "#client/model/daily/day_title.ts";
 import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
-import { parseRecurrence, type Recurrence } from "#client/model/todos/recurrence.ts";
+import {
+  formatRecurrenceRule,
+  parseRecurrence,
+  parseRecurrenceRule,
+  type Recurrence,
+  ruleFrom,
+} from "#client/model/todos/recurrence.ts";
 import { setTaskDueDate, setTaskPriority, type TaskPriority, taskOfZib } from "#client/model/todos/tasks.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -144,6 +150,7 @@ async function saveEvent({ kind, zib }: CalendarItem, before: EventFields, next:
     }
     if (!isSameButForEnd(before, next)) {
       if (kind === "event" && hasEventBegunBefore(zib, before.day)) await keepEventBefore(zib, before.day);
+      await keepMonthDay(zib, before, next);
       await setCalendarEventDay(zib, next.day, { startTime, endTime });
     }
     await setRecurrence(zib, next);
@@ -151,6 +158,17 @@ async function saveEvent({ kind, zib }: CalendarItem, before: EventFields, next:
   const isRepeated = before.recurrence !== "None" && next.recurrence !== "None";
   if (!isRepeated || isSameButForEnd(before, next)) return;
   toast.info(translate("“{{title}}” has changed from {{day}} on.", namesOf(zib, before.day)));
+}
+
+/** What is each month on the 31st stays so when it goes on from February. */
+async function keepMonthDay(event: ZibObject, before: EventFields, next: EventFields): Promise<void> {
+  const rule = parseRecurrenceRule(next.recurrence, event.getPowerupProperty(Calendar, slots.RecurrenceRule));
+  if (!rule) return;
+  const isChosen = next.day !== before.day || next.recurrence !== before.recurrence;
+  const first = isChosen ? undefined : parseDayText(event.getPowerupProperty(Calendar, slots.StartDate));
+  const changed = ruleFrom(rule, parseDayText(next.day)!, first);
+  if (changed !== rule)
+    await event.setPowerupPropertyAsEnum(Calendar, slots.RecurrenceRule, formatRecurrenceRule(changed));
 }
 
 const isSameButForEnd = (one: EventFields, other: EventFields) =>

@@ -113,6 +113,16 @@ export function monthDayOf({ unit, monthDay }: RecurrenceRule, base: Date): numb
   return isCutShort ? Math.max(monthDay ?? 0, base.getDate()) : base.getDate();
 }
 
+/**
+ * For what is to go on from another day. `first` is where it began, and is left out if that day was chosen: the 28th of February may
+ * only stand for the 31st.
+ */
+export function ruleFrom(rule: RecurrenceRule, day: Date, first?: Date): RecurrenceRule {
+  const present = monthDayOf(rule, day);
+  const meant = present && (first ? monthDayOf(rule, first) : day.getDate());
+  return present === meant ? rule : { ...rule, monthDay: first && meant };
+}
+
 const lastDayOfMonth = (year: number, month: number) => new Date(year, month + 1, 0).getDate();
 
 const mondayOf = (date: Date) => addDays(date, -((date.getDay() + 6) % 7));
