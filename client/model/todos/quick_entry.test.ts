@@ -37,6 +37,13 @@ test.each<[string, string, string?, string?, number?]>([
   ["Essay due on friday", "Essay", "2027-01-01"],
   ["Call Anna tomorrow 5 p.m.", "Call Anna", "2026-12-28 17:00"],
   ["Call Anna tomorrow 15h30", "Call Anna", "2026-12-28 15:30"],
+  ["Meeting at 5pm on Friday", "Meeting", "2027-01-01 17:00"],
+  ["Meeting from 5pm on Friday", "Meeting from 5pm", "2027-01-01"],
+  ["Open from 9:00 until Friday", "Open from 9:00", "2027-01-01"],
+  ["Take the 17:00 train on Friday", "Take the 17:00 train", "2027-01-01"],
+  ["Study 2h tomorrow", "Study 2h", "2026-12-28"],
+  ["Study 1h30 tomorrow", "Study 1h30", "2026-12-28"],
+  ["Sleep 8h today", "Sleep 8h", "2026-12-27"],
 ])("“%s”", (text, ...expected) => {
   const [rest, ...fields] = expected;
   expect(read([text])).toEqual([[rest], ...[0, 1, 2].map((i) => fields[i])]);
@@ -109,6 +116,36 @@ test.each([
   vi.spyOn(language, "getInterfaceLanguageCode").mockReturnValue(code);
   vi.spyOn(language, "getInterfaceLocale").mockReturnValue(code);
   expect(read([text])).toEqual([[rest], "2026-12-28", undefined, undefined]);
+  vi.mocked(language.getInterfaceLanguageCode).mockRestore();
+  vi.mocked(language.getInterfaceLocale).mockRestore();
+});
+
+test.each<[string, string, string, string?]>([
+  ["fr", "Dentiste demain à 15h", "Dentiste", "15:00"],
+  ["fr", "Dentiste à 15 heures demain", "Dentiste", "15:00"],
+  ["fr", "Dentiste 15h demain", "Dentiste", "15:00"],
+  ["fr", "Réviser 2h demain", "Réviser 2h"],
+  ["fr", "Cours de 14h à 16h demain", "Cours de 14h à 16h"],
+  ["es", "Dentista mañana a las 15:00", "Dentista", "15:00"],
+  ["es", "Dentista mañana a las 3 de la tarde", "Dentista", "15:00"],
+  ["es", "Invitar a 5 mañana", "Invitar a 5"],
+  ["de", "Zahnarzt morgen um 15 Uhr", "Zahnarzt", "15:00"],
+  ["de", "Zahnarzt morgen 15 Uhr 30", "Zahnarzt", "15:30"],
+  ["de", "Zahnarzt um 15:00 am Montag", "Zahnarzt", "15:00"],
+  ["nl", "Studeren 2 uur morgen", "Studeren 2 uur"],
+  ["nl", "Tandarts om 3 uur morgen", "Tandarts", "03:00"],
+  ["da", "Tandlæge i morgen kl. 15", "Tandlæge", "15:00"],
+  ["pl", "Dentysta jutro o godz. 15.30", "Dentysta", "15:30"],
+  ["ru", "Отпуск 3 дня завтра", "Отпуск 3 дня"],
+  ["ru", "Врач завтра в 3 часа дня", "Врач", "15:00"],
+  ["vi", "Nha sĩ ngày mai lúc 15 giờ", "Nha sĩ", "15:00"],
+  ["ja", "歯医者 明日 15時30分", "歯医者", "15:30"],
+  ["ko", "치과 내일 오후 3시", "치과", "15:00"],
+])("in the language %s, “%s” has the time that it names", (code, text, rest, time) => {
+  vi.spyOn(language, "getInterfaceLanguageCode").mockReturnValue(code);
+  vi.spyOn(language, "getInterfaceLocale").mockReturnValue(code);
+  const day = ["2026-12-28", time].filter(Boolean).join(" ");
+  expect(read([text])).toEqual([[rest], day, undefined, undefined]);
   vi.mocked(language.getInterfaceLanguageCode).mockRestore();
   vi.mocked(language.getInterfaceLocale).mockRestore();
 });

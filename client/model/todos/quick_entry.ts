@@ -10,7 +10,7 @@ import { openLines } from "../lines/needs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { startOfDay, toDayText } from "./calendar_days.ts";
 import { readDay } from "./read_day.ts";
-import { halfOfDay, readTime } from "./read_time.ts";
+import { halfOfDay, readTime, withoutWordsForHours, withPlainDigits } from "./read_time.ts";
 import { makeZibATask, type TaskDate, type TaskFields, type TaskPriority, taskOfZib } from "./tasks.ts";
 import { wordsBeforeDays } from "./words_before_days.ts";
 
@@ -25,7 +25,10 @@ const PRIORITY = /(?:^|\s)!([1-4])$/;
 const lastWords = (most: number) =>
   Array.from({ length: most }, (_, index) => new RegExp(`(?:^|\\s)(\\S+(?:\\s+\\S+){${most - 1 - index}})$`));
 const WORDS_OF_DAY = lastWords(5);
-const WORDS_OF_TIME = lastWords(2);
+const WORDS_OF_TIME = lastWords(4);
+
+const OCLOCK = /:|uhr|o['’]clock|[時时點点시]|बजे/i;
+const HOURS = /^(\d\d?)\s?(h|uur|giờ)\s?(\d\d)?$/i;
 
 const NAMED_DAY =
   /(?:^|\s)(?:ash|black|blue|cyber|easter|fat|giving|good|holy|maundy|palm|shrove|super|whit) \w{3,6}day$/i;
@@ -85,6 +88,8 @@ export async function addTaskFromTodoQuickEntry(zib: ZibObject): Promise<boolean
 const withTimeOf = (present: TaskDate | undefined, typed: TaskDate | undefined) =>
   typed && { date: typed.date, time: typed.time ?? present?.time };
 
+const wordLists = () => ["en", getInterfaceLanguageCode()].flatMap((code) => wordsBeforeDays(code) ?? []);
+
 interface Taken {
   rest: string;
   fields: TaskFields;
@@ -96,22 +101,27 @@ function takeField(text: string, now: Date): Taken | undefined {
     return { rest: text.slice(0, priority.index), fields: { priority: Number(priority[1]) as TaskPriority } };
   const found = takeMoment(text, now);
   if (!found) return undefined;
-  const lists = ["en", getInterfaceLanguageCode()].flatMap((code) => wordsBeforeDays(code) ?? []);
+  const lists = wordLists();
   const find = (kind: "start" | "due", before: string) =>
     lists.map((list) => list[kind].exec(before)).find((words) => words !== null);
   const start = find("start", found.rest);
   const due = find("due", found.rest);
   // "Turn the heating on today"
   const isOfSentence = /\son$/i.test(found.rest) && /\b(?:today|tomorrow)\b/i.test(text.slice(found.rest.length));
-  const rest = found.rest.slice(0, isOfSentence ? undefined : (start ?? due)?.index).replace(/[\s,]+$/, "");
+  const before = found.rest.slice(0, isOfSentence ? undefined : (start ?? due)?.index).replace(/[\s,]+$/, "");
+  // "At 5pm on Friday", but not "from 5pm on Friday".
+  const time = found.when.time ? undefined : takeTime(before);
+  const { rest, when } = time?.isNamed
+    ? { rest: time.rest, when: { ...found.when, time: time.time } }
+    : { rest: before, when: found.when };
   const isInSentence = (word = "") => lists.some(({ others }) => others.test(word));
   // "From Monday until Friday" are two dates; other days in a row, as in "tomorrow or on Friday", belong to the sentence.
   const [between, small] = /\s+(\S+)$/.exec(rest) ?? [""];
   const former = takeMoment(isInSentence(small) ? rest.slice(0, -between.length) : rest, now);
   if (former && !start === !find("start", former.rest)) return undefined;
-  if (start) return { rest, fields: { startDate: found.when } };
+  if (start) return { rest, fields: { startDate: when } };
   const [word] = /\S+$/.exec(found.rest) ?? [];
-  return due || !isInSentence(word) ? { rest, fields: { dueDate: found.when } } : undefined;
+  return due || !isInSentence(word) ? { rest, fields: { dueDate: when } } : undefined;
 }
 
 /** A time stands behind its day or before it. Without a day it may be anything. */
@@ -123,23 +133,43 @@ function takeMoment(text: string, now: Date): { rest: string; when: TaskDate } |
   return { rest: before?.rest ?? day.rest, when: { date: day.date, time: (behind ?? before)?.time } };
 }
 
-function takeTime(text: string): { rest: string; time: string } | undefined {
+interface TakenTime {
+  rest: string;
+  time: string;
+  /** A word like "at" stood before it. */
+  isNamed: boolean;
+}
+
+function takeTime(text: string): TakenTime | undefined {
   for (const pattern of WORDS_OF_TIME) {
     const [words, typed] = pattern.exec(text) ?? [];
-    // A number alone may be anything, and "5p" a price.
-    const isTime =
-      typed && (/^\d\d?(?::\d\d|h(?:\d\d)?)$/i.test(typed) || (!/\d\s?[ap]$/i.test(typed) && halfOfDay(typed)));
-    const time = isTime ? readTime(typed) : undefined;
-    if (time)
-      return {
-        rest: text
-          .slice(0, -words!.length)
-          .replace(/(?:^|\s)(?:at|um)$/i, "")
-          .trimEnd(),
-        time,
-      };
+    if (!typed || !/\p{Nd}/u.test(typed)) continue;
+    const before = text.slice(0, -words!.length).trimEnd();
+    const find = (kind: "time" | "hour") =>
+      wordLists()
+        .map((list) => list[kind].exec(before))
+        .find((found) => found !== null);
+    const hourWord = find("hour");
+    const word = hourWord ?? find("time");
+    const time = isTime(withPlainDigits(typed).replace(/\s+/g, " "), !!word, !!hourWord) ? readTime(typed) : undefined;
+    if (!time) continue;
+    const rest = before.slice(0, word?.index).trimEnd();
+    // "De 14h à 16h" are two, of which none is due.
+    return word && takeTime(rest) ? undefined : { rest, time, isNamed: !!word };
   }
   return undefined;
+}
+
+function isTime(typed: string, isNamed: boolean, isHour: boolean): boolean {
+  const figures = withoutWordsForHours(typed);
+  // "5p" is a price.
+  if (!/^\d\d?(?:[:. ]?\d\d)?$/.test(figures)) return !/\d\s?[ap]$/i.test(typed) && !!halfOfDay(typed, !isNamed);
+  // A number alone may be anything.
+  if (OCLOCK.test(typed) || figures === typed) return isHour || OCLOCK.test(typed);
+  // "2h" is how long something takes, and in English and German "8h", too.
+  const [, hour, unit = "", minute] = HOURS.exec(typed) ?? [];
+  const isLong = !minute && unit.toLowerCase() === "h" && ["en", "de"].includes(getInterfaceLanguageCode());
+  return isNamed || (Number(hour) >= 7 && !isLong);
 }
 
 /** A day that is over is what the text is about. */

@@ -52,12 +52,45 @@ const words: Readonly<Record<string, readonly [start: string, due: string, other
   vi: ["từ", "vào|trước", "mỗi|đến|của|và|hoặc|với|về|các|những"],
 };
 
+/** What stands before a time. */
+const beforeTimes: Readonly<Record<string, string>> = {
+  en: "at",
+  de: "um",
+  cs: "ve?",
+  es: "a las?",
+  fr: "à",
+  gr: "στις|στη",
+  it: "(?:alle )?ore|alle",
+  nl: "om",
+  pl: "o",
+  "pt-br": "às?|à",
+  ru: "во?",
+  uk: "об?",
+};
+
+/** This means nothing but an hour: a number behind it is one. */
+const beforeHours: Readonly<Record<string, string>> = {
+  ar: "(?:في )?الساعة",
+  da: "kl|klokken",
+  fi: "klo|kello",
+  he: "בשעה",
+  id: "pukul|jam",
+  no: "kl|klokken|klokka",
+  pl: "(?:o )?(?:godz|godzinie)",
+  sv: "kl|klockan",
+  tr: "saat",
+  vi: "lúc",
+};
+
 export interface WordsBeforeDays {
   /** Both at the end of what stands there. */
   start: RegExp;
   due: RegExp;
   /** The whole last word. */
   others: RegExp;
+  /** At the end of what stands before a time, or before an hour. */
+  time: RegExp;
+  hour: RegExp;
 }
 
 const wordsByLanguage = new LazyKeyedMap((languageCode: string): WordsBeforeDays | undefined => {
@@ -65,7 +98,14 @@ const wordsByLanguage = new LazyKeyedMap((languageCode: string): WordsBeforeDays
   if (!start || !due || !others) return undefined;
   const pattern = (before: string, list: string) =>
     new RegExp(`${before}(?:${list.replaceAll(" ", "\\s+").replaceAll("*", "\\p{L}*")})$`, "iu");
-  return { start: pattern("(?:^|\\s)", start), due: pattern("(?:^|\\s)", due), others: pattern("^", others) };
+  const patternOfTimes = (list = "(?!)") => new RegExp(`(?:^|\\s)(?:${list.replaceAll(" ", "\\s+")})\\.?$`, "iu");
+  return {
+    start: pattern("(?:^|\\s)", start),
+    due: pattern("(?:^|\\s)", due),
+    others: pattern("^", others),
+    time: patternOfTimes(beforeTimes[languageCode]),
+    hour: patternOfTimes(beforeHours[languageCode]),
+  };
 });
 
 /** Nothing for languages without such words. */
