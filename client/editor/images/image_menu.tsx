@@ -22,7 +22,7 @@ import {
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
-import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { mayAskAi } from "../line/ai_consent.ts";
 import { imageReading } from "../line/needs.ts";
@@ -153,7 +153,7 @@ export function showLarge(shown: ImageElement): void {
       />
     </div>
   );
-  setPopupContent(image, { title: title || translate("Image"), size: "page" });
+  setPopupContent(image, { title: title || translate("Image"), size: "page" }, PopupHostId.PICTURE);
 }
 
 export async function downloadImage({ url }: ImageElement): Promise<void> {

@@ -19,6 +19,8 @@ export const PopupHostId = {
   INLINE_DRAWING_POPUP: "inlineDrawingPopup",
   /** The search and the list of commands, above all others: whoever looks something up comes back to a form as it was. */
   LOOKUP: "lookup",
+  /** Looked at in large: the form in which it stands is there again afterwards. */
+  PICTURE: "picture",
   /** In windows that wait for the import of another one. */
   IMPORT_SCREEN: "importScreen",
 } as const;
