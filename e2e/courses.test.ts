@@ -114,6 +114,11 @@ test("who changes or deletes one day of a weekly event leaves alone what has bee
   const atNine = await heightOfChoir();
   await turn("Later");
   await choir.click();
+  await page.getByLabel("Day", { exact: true }).fill("tomorrow");
+  // The field, which reads its words when it is left, still has the caret.
+  await page.keyboard.press("Escape");
+  await turn("Discard");
+  await choir.click();
   await page.getByLabel("From").fill("10:00");
   await turn("Save");
   await expect.poll(heightOfChoir).toBeGreaterThan(atNine);

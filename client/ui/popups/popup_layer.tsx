@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import { flushSync } from "react-dom";
 import { LoadingPlace, lazyComponent } from "../controls/lazy_component.ts";
 import { CenteredSpinner } from "../controls/spinner.tsx";
 import { useReactive } from "../hooks/use_reactive.ts";
@@ -34,7 +35,11 @@ function PopupHost({ hostId }: { hostId: PopupHostId }): ReactElement | null {
   const options = { ...open.options, title, size: sizeOf(open.options) };
   const { allowClickOutsideToCancel, allowCloseButtonToCancel, mayCancel, ...look } = options;
   const content = <LoadingPlace fallback={<CenteredSpinner />}>{open.content}</LoadingPlace>;
-  const cancel = () => void (mayCancel?.() === false || closePopup(true, true, hostId));
+  const cancel = () => {
+    if (mayCancel?.() === false) return;
+    readFieldWithCaret();
+    void closePopup(true, true, hostId);
+  };
   return open.isInBottomSheet ? (
     <BottomSheetHost key={open.key} options={options} onClose={cancel}>
       {content}
@@ -50,6 +55,14 @@ function PopupHost({ hostId }: { hostId: PopupHostId }): ReactElement | null {
       {content}
     </Dialog>
   );
+}
+
+/** Some fields tell of what was typed as they are left. The form could not ask about it otherwise. */
+function readFieldWithCaret(): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement)) return;
+  flushSync(() => field.blur());
+  field.focus();
 }
 
 function sizeOf({ size, fullScreen, fullPagePopup, overrideDimensions }: PopupOptions): DialogSize | undefined {
