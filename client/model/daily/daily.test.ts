@@ -73,6 +73,13 @@ test("the day clock rings when the learning day begins, once for several days sl
   expect(listener).toHaveBeenCalledTimes(2);
   Tracker.flush();
   expect(readToday).toHaveBeenCalledTimes(3);
+  // Somebody has flown from Europe to Japan, where the next day has begun.
+  vi.setSystemTime(Date.UTC(2026, 2, 12, 20, 0));
+  vi.advanceTimersByTime(60_000);
+  vi.stubEnv("TZ", "Asia/Tokyo");
+  vi.advanceTimersByTime(60_000);
+  vi.unstubAllEnvs();
+  expect(listener).toHaveBeenCalledTimes(3);
   vi.useRealTimers();
 });
 

@@ -34,9 +34,11 @@ function waitForNextDay(): void {
   const now = currentTimeMs();
   const startHours = Tracker.nonreactive(getHoursOfNewDays);
   const rest = Math.min(...startHours.map((hour) => endOfLearningDay(now, hour).getTime())) + 1 - now;
+  const namesOfDays = (time: number) => startHours.map((hour) => learningDayBucket(time, hour)).join();
+  // Not only when the timer ends: after a flight it would have the name in the new time zone.
+  const present = namesOfDays(now);
   const onTimer = () => {
-    const time = currentTimeMs();
-    const isOver = startHours.some((hour) => learningDayBucket(time, hour) !== learningDayBucket(now, hour));
+    const isOver = namesOfDays(currentTimeMs()) !== present;
     waitForNextDay();
     if (isOver) newDay.dispatchEvent();
   };
