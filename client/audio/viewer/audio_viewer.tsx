@@ -136,6 +136,7 @@ function Title({ recording }: { recording: ZibObject }): ReactElement {
       onChange={(event) => setTyped(event.target.value)}
       onBlur={store}
       onKeyDown={(event) => {
+        if (event.nativeEvent.isComposing) return;
         if (event.key === "Escape") setTyped(undefined);
         if (event.key !== "Enter") return;
         event.preventDefault();

@@ -202,7 +202,7 @@ function CourseTitle({ course, title }: { course: ZibObject; title: string }): R
         typed.current = target.value;
       }}
       onKeyDown={(event) => {
-        if (event.key !== "Enter") return;
+        if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
         event.preventDefault();
         event.currentTarget.blur();
       }}

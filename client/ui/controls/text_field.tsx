@@ -34,6 +34,7 @@ export function TextField({
   endContent,
   size = "medium",
   onChange,
+  onKeyDown,
   className = "",
   id,
   ...rest
@@ -52,6 +53,8 @@ export function TextField({
           aria-invalid={Boolean(error) || undefined}
           aria-describedby={hint || error ? `${inputId}-note` : undefined}
           onChange={tellOfText(onChange)}
+          // While a word is being composed, as in Japanese, Enter only ends that.
+          onKeyDown={(event) => event.nativeEvent.isComposing || onKeyDown?.(event)}
           className="h-full min-w-0 flex-1 bg-transparent outline-none disabled:opacity-50"
           {...rest}
         />

@@ -38,7 +38,7 @@ export function TabRenameField({ tab, onDone }: { tab: Tab; onDone(): void }): R
         onBlur={onDone}
         onKeyDown={(event) => {
           event.stopPropagation();
-          if (event.key !== "Enter" && event.key !== "Escape") return;
+          if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
           // The text that has the focus again would get the key.
           event.preventDefault();
           flushSync(onDone);

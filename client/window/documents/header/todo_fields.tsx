@@ -192,7 +192,8 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
       className="flex w-[300px] flex-col gap-2 p-3 *:shrink-0"
       onClose={finishAsTyped}
       onKeyDown={(event) => {
-        if (event.key !== "Enter" || !(event.target instanceof HTMLInputElement)) return;
+        const isForField = event.nativeEvent.isComposing || !(event.target instanceof HTMLInputElement);
+        if (event.key !== "Enter" || isForField) return;
         event.preventDefault();
         finishAsTyped();
       }}
