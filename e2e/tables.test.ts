@@ -684,3 +684,22 @@ test("a document with tables opens where it was read last, though their heights 
   await reload(page);
   await expect.poll(top).toBe(left);
 });
+
+test("what is composed of several keys comes whole into cells and into new rows, in the order in which it was written", async () => {
+  await beginTable("Accents");
+  const input = await page.context().newCDPSession(page);
+  const compose = async (begun: string, text: string) => {
+    await input.send("Input.imeSetComposition", { text: begun, selectionStart: 1, selectionEnd: 1 });
+    await input.send("Input.insertText", { text });
+  };
+  await press(page, "zab", "Tab");
+  await compose("´", "á");
+  await press(page, "rbol", "Tab");
+  await compose("に", "日本");
+  await press(page, "Enter", "ArrowDown", "ArrowLeft", "ArrowLeft", "ana", "Enter");
+  // The row is still being made.
+  await compose("´", "Á");
+  await press(page, "ngel", "Enter", "zo");
+  await compose("´", "é");
+  await shown("Name|Column 1|Column 2", "zab|árbol|日本", "||", "ana||", "Ángel||", "zoé*||");
+});

@@ -8,6 +8,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
+import { Env } from "#libs/shared/env.ts";
 import {
   type CellPlace,
   type CellRange,
@@ -18,6 +19,7 @@ import {
   rangeBetween,
 } from "./cell_places.ts";
 import { ColumnFitting } from "./editing/column_fitting.ts";
+import { ComposedText } from "./editing/composed_text.ts";
 import { LiveCell } from "./editing/live_cell.ts";
 import { LiveList, type LiveListOptions } from "./editing/live_list.ts";
 import { TableClipboard } from "./editing/table_clipboard.ts";
@@ -96,10 +98,19 @@ export class TableBlock implements OutlineBlock {
     this.view.element.addEventListener(
       "keydown",
       (event) => {
-        if (event.target === this.view.element && this.keys.onSelection(event)) event.preventDefault();
+        if (this.view.holdsKeys(event.target) && this.keys.onSelection(event)) event.preventDefault();
       },
       { signal },
     );
+    // As by a press beside the cells.
+    this.view.element.addEventListener(
+      "focus",
+      () => {
+        if (this.focus && !this.live) this.keyHolder.focus({ preventScroll: true });
+      },
+      { signal },
+    );
+    new ComposedText(this, signal);
     this.clipboard.listen(signal);
     this.stopFollowing = [
       outline.controller.focus.moved.addListener(() => this.follow(true)),
@@ -379,12 +390,20 @@ export class TableBlock implements OutlineBlock {
     // For copying, which can't wait.
     if (chosenRows) void this.readRows(chosenRows);
     else if (range && range.bottom > range.top) void this.readRows(grid.rows.slice(range.top, range.bottom + 1));
-    const isNew = wasLive || document.activeElement !== view.element;
+    const { keyHolder } = this;
+    const isNew = wasLive || document.activeElement !== keyHolder;
     if (isNew && !document.querySelector("[role=dialog]:focus-within, [role=menu]:focus-within")) {
       getSelection()?.removeAllRanges();
-      view.element.focus({ preventScroll: true });
+      keyHolder.focus({ preventScroll: true });
     }
     if (hasMoved) this.bringIntoView(place);
+    view.placeTyping(place);
+  }
+
+  /** While cells are selected. On phones and tablets a text would open the keyboard on the screen. */
+  private get keyHolder(): HTMLElement {
+    const { element, typing } = this.view;
+    return this.readOnly || Env.mobile.isPhoneOrTablet ? element : typing;
   }
 
   /** Brings the cells of rows into memory that may be out of sight. */

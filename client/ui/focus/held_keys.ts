@@ -1,6 +1,6 @@
 import { flushSync } from "react-dom";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
-import { letterOfKey } from "./key_letter.ts";
+import { isSign, letterOfKey } from "./key_letter.ts";
 
 const modifiers: ReadonlySet<string> = new Set(["Alt", "AltGraph", "CapsLock", "Control", "Meta", "Shift"]);
 
@@ -74,6 +74,12 @@ export function pressInTurn(kept: readonly (KeyboardEvent | DataTransfer)[]): vo
 /** The same for what `keepPressed` has offered. */
 export function repeatInTurn(kept: readonly (() => void)[]): void {
   waiting.unshift(...kept);
+  release();
+}
+
+/** Behind all that waits already. */
+export function doInTurn(act: () => void): void {
+  waiting.push(act);
   release();
 }
 
@@ -185,7 +191,7 @@ function pressAgain(event: KeyboardEvent): void {
   } else if (isCombination) {
     const command = commandByLetter[letterOfKey(event)];
     if (command && !altKey) document.execCommand(command);
-  } else if (key.length === 1) {
+  } else if (isSign(key)) {
     // The key may have made the line that it is typed into.
     edit(document.activeElement ?? target, "insertText", "insertText", key);
   }

@@ -3,3 +3,6 @@ export function letterOfKey({ key, code }: Pick<KeyboardEvent, "key" | "code">):
   const isForeign = /^\P{ASCII}$/u.test(key) && /^Key[A-Z]$/.test(code);
   return (isForeign ? code.slice(-1) : key).toLowerCase();
 }
+
+/** The key writes it. Some signs are two characters long. */
+export const isSign = (key: string): boolean => [...key].length === 1;

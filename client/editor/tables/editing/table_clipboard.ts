@@ -79,7 +79,7 @@ export class TableClipboard {
 
   listen(signal: AbortSignal): void {
     // Without a selection of text the browser sends these to the page.
-    const isHere = () => document.activeElement === this.block.view.element && this.block.focus !== undefined;
+    const isHere = () => this.block.view.holdsKeys(document.activeElement) && this.block.focus !== undefined;
     const copy = (event: ClipboardEvent) => {
       if (!isHere() || !event.clipboardData) return;
       event.preventDefault();

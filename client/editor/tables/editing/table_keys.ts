@@ -1,6 +1,6 @@
 import { commandKeys } from "#client/editor/outline/needs.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
-import { letterOfKey } from "#client/ui/focus/key_letter.ts";
+import { isSign, letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { type CellPlace, nextInOrder, stepFrom } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isTyped } from "../view/cell_drawing.ts";
@@ -42,7 +42,7 @@ export class TableKeys {
     else if (key === "Enter" && shiftKey) return this.move(place, [-1, 0], false);
     else if (key === "Enter" || key === "F2") block.edits.open(place);
     else if (key === " " && block.edits.toggleSelected()) return true;
-    else if (key.length === 1 || key === "Process" || key === "Dead") return this.replace(place, event);
+    else if (isSign(key)) return this.replace(place, key);
     else return false;
     return true;
   }
@@ -105,7 +105,7 @@ export class TableKeys {
     const { block } = this;
     const next = nextInOrder(block.notes.grid, place, direction);
     if (next) block.select(next);
-    else if (direction > 0 && !block.readOnly) void block.edits.addRow(block.notes.rows.length);
+    else if (direction > 0 && !block.readOnly) this.addRowBehind(place);
     return true;
   }
 
@@ -115,25 +115,29 @@ export class TableKeys {
     const { grid } = block.notes;
     const next = stepFrom(grid, place, 1, 0);
     const isLastName = !next && place.columnId === grid.columns[0] && block.notes.textOf(place).length > 0;
-    if (isLastName) void block.edits.addRow(block.notes.rows.length);
+    if (isLastName) this.addRowBehind(place);
     else block.select(next ?? place);
   }
 
+  private addRowBehind(place: CellPlace): void {
+    const { block } = this;
+    // An accent can't be held until the row is there. It must not come into this text.
+    block.select(place);
+    void block.edits.addRow(block.notes.rows.length);
+  }
+
   /** The letter itself is typed by the browser, into the cell that has the caret by then. */
-  private replace(place: CellPlace, { key }: KeyboardEvent): boolean {
+  private replace(place: CellPlace, typed: string): boolean {
     const { block } = this;
     const type = block.notes.typeOf(place);
-    if (block.notes.listAt(place) && key.length === 1) {
+    if (block.notes.listAt(place)) {
       // A letter is no reason to throw a list away.
-      block.type(place, { typed: key });
+      block.type(place, { typed });
       return true;
     }
     if (isTyped(type)) block.type(place, { isReplacing: true });
-    else if (columnKindOf(type).content === "options") {
-      block.edits.open(place, key.length === 1 && key !== " " ? key : "");
-      return true;
-    }
-    return false;
+    else if (columnKindOf(type).content === "options") block.edits.open(place, typed === " " ? "" : typed);
+    return !block.isTyping;
   }
 
   /** While the caret is in a cell. */

@@ -41,7 +41,6 @@ const ROWS_AHEAD = 80;
 
 /** Draws the header and the rows in sight as plain elements. */
 export class TableView {
-  /** Has the keys while cells are selected. */
   readonly element = make("div", "outline-table");
   readonly bar = make("div", "outline-table-bar");
   private readonly header = make("div", "outline-table-row outline-table-header");
@@ -52,8 +51,10 @@ export class TableView {
   readonly addColumn = make("button", "outline-table-add-column", iconElement(PlusIcon, 16));
   /** Makes a simple table larger or smaller. */
   readonly corner = make("span", "outline-table-corner");
+  /** Has the keys while cells are selected: input methods write only where there is a text. */
+  readonly typing = make("div", "outline-table-typing");
   /** What stands in it beside the cells neither scrolls with them nor gives them something to scroll to. */
-  readonly frame = make("div", "outline-table-frame", this.scroller, this.addColumn, this.corner);
+  readonly frame = make("div", "outline-table-frame", this.scroller, this.addColumn, this.corner, this.typing);
   readonly addRow = make("button", "outline-table-add-row");
   private readonly notice = make("div", "outline-table-notice");
   private readonly sticky: StickyHeader;
@@ -85,6 +86,9 @@ export class TableView {
     this.sticky = new StickyHeader({ header, scroller, viewport, linesAbove });
     this.element.tabIndex = -1;
     this.element.setAttribute("role", "grid");
+    this.typing.tabIndex = -1;
+    // Only lines and fields are "true": they have an undo of their own.
+    this.typing.contentEditable = "plaintext-only";
     this.addRow.textContent = translate("New row");
     this.addColumn.ariaLabel = translate("Add column");
     this.roomChanges.observe(scroller);
@@ -97,6 +101,21 @@ export class TableView {
     this.limitNotice?.remove();
     for (const [id, row] of this.drawn) this.erase(id, row);
     this.element.remove();
+  }
+
+  holdsKeys(element: EventTarget | null): boolean {
+    return element === this.element || element === this.typing;
+  }
+
+  /** What is composed there stands over the cell that it is meant for. */
+  placeTyping(place: CellPlace): void {
+    const cell = this.cellAt(place)?.getBoundingClientRect();
+    if (!cell) return;
+    const { left, top } = this.frame.getBoundingClientRect();
+    const { style } = this.typing;
+    style.inset = `${cell.top - top}px auto auto ${cell.left - left}px`;
+    style.width = `${cell.width}px`;
+    style.minHeight = `${cell.height}px`;
   }
 
   /** After a change of the notes. */
