@@ -703,3 +703,11 @@ test("what is composed of several keys comes whole into cells and into new rows,
   await compose("´", "é");
   await shown("Name|Column 1|Column 2", "zab|árbol|日本", "||", "ana||", "Ángel||", "zoé*||");
 });
+
+test("a column is named by keys from its name, where letters write over none of its cells", async () => {
+  await beginTable("Columns");
+  await press(page, "abc", "Tab", "def", "ArrowUp", "date");
+  await shown("Name|Column 1|Column 2", "abc|def*|", "||", "||");
+  await press(page, "Enter", "Enter", "year", "Enter");
+  await shown("Name|year|Column 2", "abc|def*|", "||", "||");
+});

@@ -273,7 +273,7 @@ export class TableBlock implements OutlineBlock {
 
   selectColumn(columnId: string): void {
     const { rows } = this.notes.grid;
-    if (rows.length > 0) this.select({ rowId: rows.at(-1)!, columnId }, { rowId: rows[0]!, columnId }, true);
+    if (rows.length > 0) this.select({ rowId: rows[0]!, columnId }, { rowId: rows.at(-1)!, columnId }, true);
   }
 
   /** Puts the caret into a cell. */
@@ -396,7 +396,9 @@ export class TableBlock implements OutlineBlock {
       getSelection()?.removeAllRanges();
       keyHolder.focus({ preventScroll: true });
     }
-    if (hasMoved) this.bringIntoView(place);
+    // The name of a column may stay in sight above rows far below.
+    if (hasMoved && focus.isColumn) this.bringAcross(place);
+    else if (hasMoved) this.bringIntoView(place);
     view.placeTyping(place);
   }
 

@@ -181,7 +181,9 @@ function pressAgain(event: KeyboardEvent): void {
   if (!target.dispatchEvent(again)) return;
   const isCombination = altKey || ctrlKey || metaKey;
   const selection = getSelection();
-  if (key in moves) {
+  const chooses = (key === "Enter" || key === " ") && target.matches("[role^=menuitem]");
+  if (chooses) (target as HTMLElement).click();
+  else if (key in moves) {
     const [direction, unit] = moves[key];
     selection?.modify(shiftKey ? "extend" : "move", direction, isCombination && unit === "character" ? "word" : unit);
   } else if (key in edits) {

@@ -238,4 +238,10 @@ export class TableEdits {
       if (anchor) void holdingKeys(async () => (await load()).openPicker(cellsOfTable(block), [place], anchor, typed));
     }
   }
+
+  /** Its menu begins with its name. */
+  openColumn(columnId: string): void {
+    const load = () => import("../menus/column_menu.ts");
+    void holdingKeys(async () => (await load()).showColumnMenu(this.block, columnId));
+  }
 }

@@ -1,4 +1,5 @@
 import { commandKeys } from "#client/editor/outline/needs.ts";
+import { waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
 import { isSign, letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { type CellPlace, nextInOrder, stepFrom } from "../cell_places.ts";
@@ -34,14 +35,17 @@ export class TableKeys {
     }
     if (key === "Tab") return this.goOn(place, shiftKey ? -1 : 1);
     if (key === "Escape") {
+      waitingCut.clear();
       block.select(place);
       return true;
     }
     if (block.readOnly) return false;
     if (key === "Delete" || key === "Backspace") void block.edits.clear();
     else if (key === "Enter" && shiftKey) return this.move(place, [-1, 0], false);
-    else if (key === "Enter" || key === "F2") block.edits.open(place);
-    else if (key === " " && block.edits.toggleSelected()) return true;
+    else if (key === "Enter" || key === "F2") {
+      if (focus.isColumn) block.edits.openColumn(place.columnId);
+      else block.edits.open(place);
+    } else if (key === " " && block.edits.toggleSelected()) return true;
     else if (isSign(key)) return this.replace(place, key);
     else return false;
     return true;
@@ -129,6 +133,7 @@ export class TableKeys {
   /** The letter itself is typed by the browser, into the cell that has the caret by then. */
   private replace(place: CellPlace, typed: string): boolean {
     const { block } = this;
+    if (block.focus?.isColumn) return true;
     const type = block.notes.typeOf(place);
     if (block.notes.listAt(place)) {
       // A letter is no reason to throw a list away.

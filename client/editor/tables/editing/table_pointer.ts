@@ -220,15 +220,18 @@ export class TablePointer {
 
   private onContextMenu(event: MouseEvent): void {
     const { block } = this;
-    const place = block.view.placeOf(event.target);
+    // The menu key is for what is selected.
+    const selected = event.target === block.view.typing ? block.focus : undefined;
+    const place = selected?.place ?? block.view.placeOf(event.target);
     // Where nobody can write, as in a column of pictures, there is no editor that opens it.
     if (!place || (block.focus?.isTyping && (event.target as Element).closest(HAS_OWN_MENU))) return;
     event.preventDefault();
     const { grid } = block.notes;
     const isSelected = block.selectedCells.flat().some((each) => isSamePlace(each, place));
     if (!isSelected && grid.rows.includes(place.rowId)) block.select(place);
-    const at = { x: event.clientX, y: event.clientY };
-    if (this.isHeader(place) && !block.notes.hasHeaderCells)
+    const at = selected ? block.view.cellAt(place)! : { x: event.clientX, y: event.clientY };
+    if (selected?.isColumn) block.edits.openColumn(place.columnId);
+    else if (this.isHeader(place) && !block.notes.hasHeaderCells)
       void import("../menus/column_menu.ts").then(({ showColumnMenu }) => showColumnMenu(block, place.columnId, at));
     else void import("../menus/cell_menu.ts").then(({ showCellMenu }) => showCellMenu(block, place, at));
   }

@@ -39,7 +39,11 @@ import { forgetColumn } from "./stored_filter.ts";
 
 const { ENABLE_AI_AUTOFILL_FOR_COLUMN, GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
 
-export async function showColumnMenu(block: TableBlock, columnId: string, anchor: PopupAnchor): Promise<void> {
+export async function showColumnMenu(
+  block: TableBlock,
+  columnId: string,
+  anchor: PopupAnchor = { getBoundingClientRect: () => headOf(block, columnId) },
+): Promise<void> {
   const { notes, readOnly } = block;
   const column = notes.find(columnId);
   if (column && notes.data && !readOnly) showMenu(anchor, await columnEntries(block, column));
