@@ -5,6 +5,7 @@ import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { zibTexts } from "../rich_text/zib_texts.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { isReferredTo } from "./leaving_zibs.ts";
 
@@ -68,5 +69,7 @@ async function withoutRemovedOptions(
 
 async function textOfPath(zib: ZibObject): Promise<RichText> {
   const path = await zib.getAncestorsAsync();
-  return path.flatMap((ancestor, i) => [...(i > 0 ? [" | "] : []), ...(ancestor.key ?? [])]);
+  // What it was called in sentences: a cell may have the name of its row.
+  const nameOf = ({ _id, owner, key }: ZibObject) => zibTexts().find(_id, owner)?.key ?? key ?? [];
+  return path.flatMap((ancestor, i) => [...(i > 0 ? [" | "] : []), ...nameOf(ancestor)]);
 }

@@ -112,6 +112,26 @@ test("the rows of a pasted table are named by their first cells, unless these ho
   ]);
 });
 
+test("a sentence says who stands in a row without a name, and goes on when the row gets one or goes", async () => {
+  const { table, column, row, zib } = await openTable();
+  const named = [
+    await row(0).getSlotChildAsync(column("1")._id),
+    await row(1).getSlotChildAsync(column("1")._id),
+    await row(2).getSlotChildAsync(column("3")._id),
+  ];
+  const text = named.flatMap((cell) => [...RichTextStore.createRichTextWithSingleReference(cell!), " "]);
+  await zib("other").update({ [ZibFieldKeys.KEY]: text });
+  const sentence = () => RichTextStore.toString(zib("other").key, { knowledgeBaseId: zib("other").owner }).trim();
+  expect(sentence()).toBe("a d i");
+  await nameRowsByFirstColumn(table());
+  await row(0).update({ [ZibFieldKeys.KEY]: ["Anna"] });
+  // What stands in a column of a named row is called like the column.
+  expect(sentence()).toBe("Anna d 3");
+  await row(2).update({ [ZibFieldKeys.KEY]: [] });
+  await removeZibs([row(2)], RemoveReason.TEST);
+  expect(sentence()).toMatch(/^Anna d .*i$/);
+});
+
 test("values stand above what is written in a row, in the order of the columns, whichever was filled in first", async () => {
   const { table, column } = await openTable();
   const [note] = await addTableRows(table(), 3);

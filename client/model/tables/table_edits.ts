@@ -10,6 +10,7 @@ import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getOrCreateDailyDocument } from "../daily/daily_documents.ts";
+import { moveReferences } from "../merging/moved_references.ts";
 import { copySubtree } from "../moves/duplication.ts";
 import { FIRST_ORDER_KEY, keysAfter, keysForOrder } from "../order_keys.ts";
 import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
@@ -28,6 +29,7 @@ import { createRows, orderRows } from "./row_writing.ts";
 import { getTableData, isDefinition, isTextColumn, rowsOfTable, writeCell } from "./table_data.ts";
 
 const {
+  ALIASES,
   FIELD_TYPE,
   GENERATE_CARDS_FOR_COLUMN,
   KEY,
@@ -131,10 +133,21 @@ export function nameRowsByFirstColumn(table: ZibObject): Promise<ZibObject | und
     if ([...rows.values()].some(({ key }) => key?.length)) return undefined;
     await inSlices(cells, async (cell) => {
       const row = rows.get(cell.parent!);
-      await row?.update({ [KEY]: cell.value, ...valuesOf(cell, [SIMPLE_TABLE_CELL_TEXT_ALIGNMENT]) });
+      if (!row) return;
+      const aliases = [...row.getAliases(), ...cell.getAliases()];
+      await row.update({
+        [KEY]: cell.value,
+        ...(aliases.length > 0 && { [ALIASES]: aliases }),
+        ...valuesOf(cell, [SIMPLE_TABLE_CELL_TEXT_ALIGNMENT]),
+      });
       const fill = cell.getHighlightColor();
-      if (fill) await row?.setHighlightColor(fill);
+      if (fill) await row.setHighlightColor(fill);
     });
+    // One after the other: a sentence may name several.
+    for (const cell of cells) {
+      const row = rows.get(cell.parent!);
+      if (row) await moveReferences(row, [cell], undefined);
+    }
     await tag.update({ [KEY]: first.key, ...valuesOf(first, Object.values(formatFields.column)) });
     await removeTableColumn(first);
     return first;

@@ -9,6 +9,8 @@ import { createZibLinker } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { provide } from "#libs/shared/service.ts";
 import { learnedHere } from "../payloads/needs.ts";
 import { powerupSlotStoreKey } from "../powerups/registry.ts";
+import { namedByKey } from "../properties/property_reading.ts";
+import { isRichTextZibReferenceItem } from "../rich_text/elements.ts";
 import { mendLostTexts } from "../rich_text/lost_texts.ts";
 import { zibTexts } from "../rich_text/zib_texts.ts";
 import { getZibCollection } from "./zib_lookup.ts";
@@ -74,12 +76,29 @@ export function addZibCollectionToCollectionCache(knowledgeBaseId: string, colle
 
 provide(zibTexts, {
   find(id, knowledgeBaseId) {
-    const fields = { [ZibFieldKeys.KEY]: 1, [ZibFieldKeys.ALIASES]: 1 };
+    const { ALIASES, KEY, PARENT, VALUE } = ZibFieldKeys;
+    const fields = { [KEY]: 1, [ALIASES]: 1, [VALUE]: 1, [PARENT]: 1 };
     const zib = getZibCollection(knowledgeBaseId).findOne(id, { fields });
     if (!zib) return undefined;
     const isoDate = zib[ZibFieldKeys.POWERUP_SLOTS]?.[DATE_OF_DAILY_DOCUMENT]?.v?.s;
     const isFile = zib[ZibFieldKeys.APPLIED_POWERUPS]?.[BuiltInPowerupCode.UploadedFile]?.v;
-    return { key: zib.key ?? [], aliases: zib[ZibFieldKeys.ALIASES] ?? [], isoDate, isFile };
+    const key = (standsForItsRow(zib) ? zib.value : zib.key) ?? [];
+    return { key, aliases: zib[ALIASES] ?? [], isoDate, isFile };
   },
-  load: (ids, knowledgeBaseId) => getZibCollection(knowledgeBaseId).findManyAsync(ids),
+  async load(ids, knowledgeBaseId) {
+    const zibs = await getZibCollection(knowledgeBaseId).findManyAsync(ids);
+    await Promise.all(zibs.filter(mayStandForItsRow).map((zib) => zib.parentZibAsync()));
+  },
 });
+
+/**
+ * The rows of a pasted table have no names: who refers to a person there has found the cell with the name. Its key is the column. The
+ * notes in a cell of options or days may not be in memory.
+ */
+function standsForItsRow(zib: ZibObject): boolean {
+  const row = mayStandForItsRow(zib) && zib.parentZib({ fields: { [ZibFieldKeys.KEY]: 1 } });
+  return !!row && !row.key?.length && !!zib.getSlotThisRepresentsId();
+}
+
+const mayStandForItsRow = (zib: ZibObject): boolean =>
+  !!zib.value?.length && !zib.value.some(isRichTextZibReferenceItem) && !!namedByKey(zib);
