@@ -135,7 +135,8 @@ function runRemoval(zibs: readonly ZibObject[], reason: string, options: RemoveO
     const { alsoRemoved = [], removeChildren = true, updateReferences = true } = options;
     const collection = getZibCollection(first.owner);
     const parents = await collection.findManyAsync([...new Set(tops.flatMap((zib) => zib.parent ?? []))]);
-    const parentOf = (zib: ZibObject) => parents.find(({ _id }) => _id === zib.parent);
+    const parentsById = new Map(parents.map((parent) => [parent._id, parent]));
+    const parentOf = (zib: ZibObject) => parentsById.get(zib.parent ?? "");
     const isTemplate = (zib: ZibObject) => zib.hasPowerup(TagTemplate);
     const templates = await Promise.all(
       parents.map((parent) => parent.firstAncestorMatchingPredicateAsync(isTemplate, { includeSelf: true })),

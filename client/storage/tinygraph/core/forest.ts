@@ -86,12 +86,25 @@ export class Forest {
       if (known.changed.length > 0) known.children = this.withChanged(parent, known);
       return known.children;
     }
-    const children = this.unorderedChildren(parent);
-    const keys = new Map(children.map((child) => [child, this.sortedAs(child)]));
-    children.sort((one, other) => compareOrderKeys(keys.get(one)!, keys.get(other)!) || one - other);
+    const children = this.inOrder(this.unorderedChildren(parent));
     if (this.ordered.size >= MAX_CACHED_PARENTS) this.ordered.clear();
     this.ordered.set(parent, { children, changed: [] });
     return children;
+  }
+
+  /** Those that pass. Where thousands change one after the other, the rest need not be sorted for each. */
+  orderedChildrenThat(parent: number, test: (child: number) => boolean): number[] {
+    const children: number[] = [];
+    this.someChild(parent, (child) => {
+      if (test(child)) children.push(child);
+      return false;
+    });
+    return this.inOrder(children);
+  }
+
+  private inOrder(siblings: number[]): number[] {
+    const keys = new Map(siblings.map((each) => [each, this.sortedAs(each)]));
+    return siblings.sort((one, other) => compareOrderKeys(keys.get(one)!, keys.get(other)!) || one - other);
   }
 
   private childChanged(parent: number, child: number): void {

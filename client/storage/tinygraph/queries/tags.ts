@@ -1,4 +1,5 @@
 import type { Graph } from "../core/graph.ts";
+import type { KindTest } from "../core/zib_kinds.ts";
 import { LinkType } from "../graph_codes.ts";
 import { isEmbeddedSearch, isPowerup, isSearchPortal, isSlot, isTemplate, isUsedAsTag } from "./kind_tests.ts";
 import { descendantsInOrder, slotOfPropertyChild } from "./tree.ts";
@@ -16,20 +17,30 @@ export function tagsOfUser(graph: Graph): number[] {
 }
 
 export function templatesOfTag(graph: Graph, tag: number): number[] {
-  return graph.forest.orderedChildren(tag).filter((child) => isTemplate(graph.kind(child)));
+  const templates = graph.kinds.select(isTemplate);
+  return graph.forest.orderedChildrenThat(tag, (child) => templates[graph.kindOf[child]!] === 1);
 }
 
-/** The properties that a tag declares: slots below it and below its templates, with the slots below those unless told not. */
+/**
+ * The properties that a tag declares: slots below it and below its templates, with the slots below those unless told not. Each new row
+ * and cell asks for them, and the other rows stand beside them.
+ */
 export function slotsOfTag(graph: Graph, tag: number, onlyFirstLevel: boolean): number[] {
-  const slots = descendantsInOrder(graph, tag, (zib) => {
+  const declares = graph.kinds.select(isSlotOrTemplate);
+  const goesBelow = (zib: number): boolean => {
     const kind = graph.kind(zib);
-    if (zib === tag || isTemplate(kind)) return true;
+    if (isTemplate(kind)) return true;
     if (isEmbeddedSearch(kind)) return false;
     // The children of a slot are its options; only its own slots matter, and only beyond the first level.
     return isSlot(kind) ? !onlyFirstLevel : isInsideTemplate(graph, zib, tag);
-  });
-  return slots.filter((zib) => isSlot(graph.kind(zib)));
+  };
+  return graph.forest
+    .orderedChildrenThat(tag, (child) => declares[graph.kindOf[child]!] === 1)
+    .flatMap((child) => [child, ...descendantsInOrder(graph, child, goesBelow)])
+    .filter((zib) => isSlot(graph.kind(zib)));
 }
+
+const isSlotOrTemplate: KindTest = (kind) => isSlot(kind) || isTemplate(kind);
 
 /** Which Zib below the instance was made from which template item, and the values of properties among them. */
 export function templateInstances(
@@ -60,8 +71,6 @@ export function searchPortalsListing(graph: Graph, zib: number, types: readonly 
 }
 
 function isInsideTemplate(graph: Graph, zib: number, tag: number): boolean {
-  // A document of thousands of lines can be a tag, and each row that comes into view asks for its properties.
-  if (graph.forest.parent[zib] === tag) return isTemplate(graph.kind(zib));
   const path = graph.forest.path(zib);
   return path.slice(path.indexOf(tag) + 1).some((ancestor) => isTemplate(graph.kind(ancestor)));
 }
