@@ -1,7 +1,7 @@
 import { createSimpleTableFromRows, linkSearchPortalToTag } from "#client/model/tables/new_tables.ts";
 import { createRows, orderRows, writeCellsOfTag } from "#client/model/tables/row_writing.ts";
 import { addSuggestedColumns } from "#client/model/tables/suggested_columns.ts";
-import { valueFromText } from "#client/model/tables/table_edits.ts";
+import { joinNames, valueFromText } from "#client/model/tables/table_edits.ts";
 import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { findSharedNote } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -65,7 +65,7 @@ async function createTagTable(
         .flat()
         .map((value) => value.trim())
         .filter(Boolean);
-      const text = column.type === "single_select" ? values[0] : values.join(", ");
+      const text = column.type === "single_select" ? values[0] : joinNames(values);
       if (!text) continue;
       const isChoice = column.type !== undefined && column.type !== "text";
       const value = isChoice ? await valueFromText(text, zib) : await readCell(text, knowledgeBaseId);

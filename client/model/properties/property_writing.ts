@@ -3,6 +3,7 @@ import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { SelectSourceType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { inSmallLetters } from "#client/runtime/values/texts.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { namesOf } from "../merging/aliases.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
@@ -30,7 +31,7 @@ declare module "../zib/zib_object.ts" {
   interface ZibObject extends PropertyWriting {}
 }
 
-const { FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN, KEY, SELECT_SOURCE_TYPE, VALUE } = ZibFieldKeys;
+const { FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN, IS_NOT_SHOWN_IN_EDITOR, KEY, SELECT_SOURCE_TYPE, VALUE } = ZibFieldKeys;
 
 export const isSelectProperty = (slot: ZibObject): boolean => columnKindOf(slot[FIELD_TYPE]).content === "options";
 
@@ -102,16 +103,40 @@ defineZibMethods<PropertyWriting>(
   },
 );
 
-/** What the property can have as its value by this name already. */
+/**
+ * What the property can have as its value by this name already. Of several, the one that is written so: to others capital letters don't
+ * matter, and their further names count.
+ */
 export async function findOptionNamed(name: string, slot: ZibObject): Promise<ZibObject | undefined> {
-  if (!isNoteProperty(slot)) return findZibWithKey([name], slot._id, slot.owner);
-  const tag = await getZibCollection(slot.owner).findOneAsync(selectTagIdOf(slot));
-  const tagged = (await tag?.typeChildrenZibAsync()) ?? [];
-  const wanted = name.toLowerCase();
+  const isOfNotes = isNoteProperty(slot);
+  const exact = isOfNotes ? undefined : await findZibWithKey([name], slot._id, slot.owner);
+  if (exact) return exact;
+  const options = isOfNotes ? await notesFor(slot) : await optionsOf(slot);
+  const wanted = inSmallLetters(name);
+  const nameOf = (zib: ZibObject) => zib.getKeyAsString().trim();
   return (
-    tagged.find((zib) => zib.getKeyAsString().trim().toLowerCase() === wanted) ??
-    tagged.find((zib) => namesOf(zib).some((each) => each.toLowerCase() === wanted))
+    options.find((zib) => nameOf(zib) === name) ??
+    options.find((zib) => inSmallLetters(nameOf(zib)) === wanted) ??
+    options.find((zib) => namesOf(zib).some((each) => inSmallLetters(each) === wanted))
   );
+}
+
+/** Also those below others. */
+async function optionsOf(slot: ZibObject): Promise<ZibObject[]> {
+  return (await slot.allDescendantsAsync()).filter((zib) => !zib[IS_NOT_SHOWN_IN_EDITOR]);
+}
+
+async function notesFor(slot: ZibObject): Promise<ZibObject[]> {
+  const tag = await getZibCollection(slot.owner).findOneAsync(selectTagIdOf(slot));
+  return (await tag?.typeChildrenZibAsync()) ?? [];
+}
+
+/** For what was written elsewhere: "done" is the option "Done". A text with one reference to it. */
+export async function findOrCreateOption(text: RichText, slot: ZibObject): Promise<RichText> {
+  const isChosen = RichTextStore.isRichTextZibReferenceItem(text[0]);
+  const name = isChosen ? "" : RichTextStore.toString(text, { knowledgeBaseId: slot.owner }).trim();
+  const known = name ? await findOptionNamed(name, slot) : undefined;
+  return known ? RichTextStore.createRichTextWithSingleReference(known) : slot.getOrCreatePropertyOptionWithText(text);
 }
 
 async function noteNamed(name: string, slot: ZibObject): Promise<ZibObject> {

@@ -217,6 +217,33 @@ test("texts that list options or answer yes or no have the same meaning in a col
   expect(await valueFromText("WAHR", column("1"))).toEqual(["WAHR"]);
 });
 
+test("options are found by names with commas and in small letters, and texts come back as they were written", async () => {
+  const { table, column, row } = await openTable();
+  const { _id: columnId } = column("1");
+  const write = (...texts: string[]) =>
+    writeCells(
+      table(),
+      texts.map((text, at) => ({ rowId: row(at)._id, columnId, text: [text] })),
+    );
+  const values = () => [0, 1, 2].map((at) => row(at).getSlotValue(columnId));
+  await write("done", "Done", "x,  y");
+  await setColumnType(column("1"), FieldType.MULTI_SELECT);
+  expect(new Set(values().map((value) => JSON.stringify(value)))).toHaveLength(3);
+  await setColumnType(column("1"), FieldType.TEXT);
+  expect(values()).toEqual([["done"], ["Done"], ["x,  y"]]);
+
+  const { _id: otherId } = column("2");
+  await setColumnType(column("2"), FieldType.MULTI_SELECT);
+  const read = (text: string) => valueFromText(text, column("2"));
+  const persons = await read("Berg, Anna; Lee, Ben");
+  expect([persons.length, await read("berg, anna"), await read("LEE, BEN")]).toEqual([2, [persons[0]], [persons[1]]]);
+  await row(0).setSlotValue(otherId, persons);
+  await setColumnType(column("2"), FieldType.TEXT);
+  expect(row(0).getSlotValue(otherId)).toEqual(["Berg, Anna; Lee, Ben"]);
+  await setColumnType(column("2"), FieldType.MULTI_SELECT);
+  expect(row(0).getSlotValue(otherId)).toEqual(persons);
+});
+
 test("a first column with cards stays, since their answers would go with it", async () => {
   const { table, column, texts } = await openTable();
   await column("1").setColumnGenerateCardsDirection(GenerateCards.FORWARD);

@@ -1,3 +1,4 @@
+import { dequal } from "dequal";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type ColumnKind, columnKindOf } from "#client/records/column_kinds.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
@@ -15,7 +16,13 @@ import { copySubtree } from "../moves/duplication.ts";
 import { FIRST_ORDER_KEY, keysAfter, keysForOrder } from "../order_keys.ts";
 import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
 import { placeOfProperty } from "../properties/property_places.ts";
-import { findOptionNamed, isNoteProperty, isSelectProperty, selectTagIdOf } from "../properties/property_writing.ts";
+import {
+  findOptionNamed,
+  findOrCreateOption,
+  isNoteProperty,
+  isSelectProperty,
+  selectTagIdOf,
+} from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
 import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
@@ -200,6 +207,14 @@ export function duplicateTableColumn(table: ZibObject, column: ZibObject): Promi
 export const valueFromText = (text: string, column: ZibObject): Promise<RichText> =>
   meanings[columnKindOf(column[FIELD_TYPE]).content](text, column);
 
+/** "Berg, Anna; Lee, Ben" are two persons. */
+const partNames = (text: string): string[] =>
+  text.split(/[;\n]/.test(text) ? /\s*[;\n]\s*/ : /\s*,\s*/).filter((name) => name !== "");
+
+/** A text from which `valueFromText` reads the same options. */
+export const joinNames = (names: readonly string[]): string =>
+  names.join(names.some((name) => name.includes(",")) ? "; " : ", ");
+
 type Meaning = (text: string, column: ZibObject) => Promise<RichText>;
 const asItIs: Meaning = async (text) => (text === "" ? [] : [text]);
 
@@ -223,9 +238,8 @@ const meanings: Readonly<Record<ColumnKind["content"], Meaning>> = {
     // "Berg, Anna" is one person.
     const known = /[,;\n]/.test(trimmed) && (await findOptionNamed(trimmed, column));
     if (known) return RichTextStore.createRichTextWithSingleReference(known);
-    const names = trimmed.split(/\s*[,;\n]\s*/).filter((name) => name !== "");
     const options: RichText[] = [];
-    for (const name of names) options.push(await column.getOrCreatePropertyOptionWithText([name]));
+    for (const name of partNames(trimmed)) options.push(await findOrCreateOption([name], column));
     return options.flat();
   },
   async day(text, column) {
@@ -285,14 +299,24 @@ const plainTextOf = (text: RichText | null | undefined) =>
 
 /** An option holds words alone. What else stands in a cell stays, until the column is one of texts again. */
 async function turnTextsIntoOptions(column: ZibObject): Promise<void> {
+  const optionsOfTexts = new Map<string, RichText>();
   for (const cell of await cellsOfColumn(column)) {
     const text = plainTextOf(cell.value);
     if (!text) continue;
-    // Other texts would come back with other signs between their words: "12,50" as "12, 50".
-    const isList = !/[;\n]|,(?! )/.test(text);
-    const value = isList ? await valueFromText(text, column) : cell.value!;
-    await cell.update({ [VALUE]: await column.getOrCreatePropertyOptionWithText(value) });
+    const options = optionsOfTexts.get(text) ?? (await optionsOfText(text, column));
+    optionsOfTexts.set(text, options);
+    await cell.update({ [VALUE]: options });
   }
+}
+
+/** By their exact names: the text is to come back as it was. */
+async function optionsOfText(text: string, column: ZibObject): Promise<RichText> {
+  const names = columnKindOf(column[FIELD_TYPE]).hasSeveral ? partNames(text) : [];
+  // Another text would come back with other signs between its words: "12,50" as "12, 50".
+  const isList = names.length > 1 && joinNames(names) === text && !(await findOptionNamed(text, column));
+  const options: RichText[] = [];
+  for (const name of isList ? names : [text]) options.push(await column.getOrCreatePropertyOptionWithText([name]));
+  return options.flat();
 }
 
 /** Only those that are found by their words again. */
@@ -303,10 +327,11 @@ async function turnOptionsIntoTexts(column: ZibObject): Promise<void> {
       RichTextStore.isRichTextZibReferenceItem(item) ? options.get(item._id)?.key : undefined,
     );
     const [first, ...others] = chosen;
-    const names = chosen.map(plainTextOf);
+    const names = chosen.flatMap((key) => plainTextOf(key) || []);
+    const text = joinNames(names);
     if (others.length === 0 && first?.length) await cell.update({ [VALUE]: first });
-    else if (others.length > 0 && names.every((name) => name && !/[,;\n]/.test(name)))
-      await cell.update({ [VALUE]: [names.join(", ")] });
+    else if (others.length > 0 && names.length === chosen.length && dequal(partNames(text), names))
+      await cell.update({ [VALUE]: [text] });
   }
 }
 

@@ -24,7 +24,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { wordsOfLine } from "#client/model/tables/list_cells.ts";
 import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
 import { noteOfCell } from "#client/model/tables/table_data.ts";
-import { addTableColumn, addTableRows, valueFromText } from "#client/model/tables/table_edits.ts";
+import { addTableColumn, addTableRows, joinNames, valueFromText } from "#client/model/tables/table_edits.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
@@ -241,7 +241,7 @@ export class TableClipboard {
     if (isComputed(type)) return time ? [new Date(time).toISOString()] : [];
     if (columnKindOf(type).content === "options") {
       const options = RichTextStore.getZibIdsFromRichText(text).flatMap((id) => notes.find(id) ?? []);
-      return [options.map((option) => option.getKeyAsString()).join(", ")];
+      return [joinNames(options.map((option) => option.getKeyAsString()))];
     }
     const rows = lines.map((line) => wordsOfLine(lineTextOf(line.text)));
     return RichTextStore.join(["\n"], text.length > 0 ? [text, ...rows] : rows);
