@@ -17,6 +17,8 @@ beforeEach(() => {
 const zib = { i: "q", _id: "cell" } as const;
 const link = (text: string) => ({ i: "m", text, [RichTextMark.INLINE_LINK_URL]: "https://a.example/" }) as const;
 const bold = (text: string) => ({ i: "m", text, [RichTextMark.BOLD]: true }) as const;
+const cloze = (text: string) => ({ i: "m", text, [RichTextMark.CLOZE]: "id" }) as const;
+const low = { ...cloze("2"), [RichTextMark.SUBSCRIPT]: true } as const;
 
 test.each<
   [name: string, text: RichText, caret: number | [number, number], keys: string[], after: RichText, caretAfter: number]
@@ -47,6 +49,16 @@ test.each<
   ["bold by key", ["ab"], 2, ["Control+b", "c", "d", "Control+b", "e"], ["ab", bold("cd"), "e"], 5],
   ["bold over a selection", ["abcd"], [1, 3], ["Control+b"], ["a", bold("bc"), "d"], 3],
   ["on behind a link", [link("ab")], 2, ["c"], [link("ab"), "c"], 3],
+  ["before and behind a cloze", [cloze("ab"), "."], 0, ["x", "End", "ArrowLeft", "y"], ["x", cloze("ab"), "y."], 4],
+  [
+    "right behind the delimiter, before a cloze",
+    ["a", { i: "s" }, cloze("b")],
+    2,
+    ["x"],
+    ["a", { i: "s" }, "x", cloze("b")],
+    3,
+  ],
+  ["between two parts of a cloze", [cloze("H"), low, cloze("O")], 1, ["x"], [cloze("Hx"), low, cloze("O")], 2],
   [
     "the only letter of bold text anew",
     ["a ", bold("b"), " c"],
@@ -68,8 +80,6 @@ test.each<
   expect(await shownText()).toBe(await freshlyDrawnText(after));
   expect(opened.errors).toEqual([]);
 });
-
-const cloze = (text: string) => ({ i: "m", text, [RichTextMark.CLOZE]: "id" }) as const;
 
 test.each<[name: string, text: RichText, caret: number | [number, number], after: RichText, caretAfter: number]>([
   ["inside a text", ["ab"], 1, ["a日本b"], 3],
@@ -391,6 +401,13 @@ test.each<[name: string, text: RichText, caret: number | [number, number], typed
     4,
     "{{hola((hello",
     ["say ", cloze("hola"), { ...cloze("hello"), [RichTextMark.CLOZE]: undefined, [RichTextMark.CLOZE_HINT]: true }],
+  ],
+  [
+    "a hint for a cloze that is there",
+    [cloze("hola")],
+    4,
+    "((hello",
+    [cloze("hola"), { ...cloze("hello"), [RichTextMark.CLOZE]: undefined, [RichTextMark.CLOZE_HINT]: true }],
   ],
   ["a cloze and what follows", [], 0, "{{hola}} there", [cloze("hola"), " there"]],
   [

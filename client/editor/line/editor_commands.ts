@@ -1,21 +1,26 @@
 import { nanoid } from "nanoid";
 import { RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
 import { linearEditorTextToRichText } from "./items/conversion.ts";
+import { typeText } from "./items/ended_marks.ts";
 import { insertCardHint, insertHintToTheClosestCloze, insertMultiLineCardItemHint } from "./items/hints.ts";
-import { type LinearItem, nextElementId } from "./items/items.ts";
+import { isTextItem, type LinearItem, nextElementId } from "./items/items.ts";
 import type { LinearEditor } from "./items/linear_editor.ts";
 import {
+  clozeOf,
   clozeWithinSelection,
   type MarkValue,
   type ToggleMarkOptions,
   toggleMarkOnRangeLinearEditor,
 } from "./items/marks.ts";
 import { itemsAtRange, sliceItems } from "./items/points.ts";
-import { deleteRange, insertNode, insertNodes, replaceSelection } from "./items/transforms.ts";
+import { deleteRange, insertNode, insertNodes } from "./items/transforms.ts";
 import type { SelectedText } from "./needs.ts";
 
 /** What menus, keys and popups may do to the line that holds the caret. */
 export class EditorCommands {
+  /** Its card goes on if the words become a cloze again. */
+  private removedCloze?: { id: string; words: string };
+
   constructor(
     private readonly core: LinearEditor,
     private readonly field: { valueOnlyMode?: boolean; isCode?(): boolean } = {},
@@ -28,7 +33,7 @@ export class EditorCommands {
   }
 
   insertText(text: string): void {
-    replaceSelection(this.core, text);
+    typeText(this.core, text);
   }
 
   insertNodes(items: readonly LinearItem[]): void {
@@ -59,9 +64,14 @@ export class EditorCommands {
   }
 
   insertClozeCard(): void {
-    this.toggleMark(RichTextMark.CLOZE, clozeWithinSelection(this.core) ?? newClozeId(), {
-      toggleOffForAnyTrueyValue: true,
-    });
+    const { core, removedCloze: removed } = this;
+    const holds = (id: string) => core.text.some((item) => clozeOf(item) === id);
+    const words = wordsIn(this.selectedItems);
+    const selected = clozeWithinSelection(core);
+    const isSame = removed && words && (words.includes(removed.words) || removed.words.includes(words));
+    const id = selected ?? (isSame && !holds(removed.id) ? removed.id : newClozeId());
+    this.toggleMark(RichTextMark.CLOZE, id, { toggleOffForAnyTrueyValue: true });
+    this.removedCloze = selected && !holds(selected) ? { id: selected, words } : undefined;
   }
 
   /** Ends the front of a card here. A line has one delimiter. */
@@ -92,6 +102,15 @@ export class EditorCommands {
     if (selection && !selection.isCollapsed()) deleteRange(this.core, selection);
   }
 }
+
+/** What stands there besides words counts by what it holds. */
+const wordsIn = (items: readonly LinearItem[]): string =>
+  items
+    .map((item) =>
+      isTextItem(item) ? item.text : JSON.stringify({ ...item, elementId: "", [RichTextMark.CLOZE]: "" }),
+    )
+    .join("")
+    .trim();
 
 function referenceTo(_id: string, aliasId: string | undefined): ZibElement {
   return aliasId ? { i: RichTextElementKind.ZIB, _id, aliasId } : { i: RichTextElementKind.ZIB, _id };

@@ -9,6 +9,7 @@ import { handleKeyDown } from "./input/keys.ts";
 import { LineHistory } from "./input/line_history.ts";
 import { handleBeforeInput } from "./input/typing.ts";
 import { itemsAroundSearch, linearEditorTextToRichText, richTextToLinearEditorText } from "./items/conversion.ts";
+import { endClozes } from "./items/ended_marks.ts";
 import { enterHintAt } from "./items/hints.ts";
 import { isTextItem, isWorkInProgress } from "./items/items.ts";
 import { LinearEditor, type VisualLine } from "./items/linear_editor.ts";
@@ -41,8 +42,6 @@ export class LineEditor {
   readonly history: LineHistory;
   readonly commands: EditorCommands;
   readonly plugins: readonly LineEditorPlugin[];
-  /** The item in which something was deleted last, until the caret goes elsewhere. */
-  correctedId: string | undefined;
   /** Nothing was typed since the last deletion. */
   isDeleting = false;
   private readonly listening = new AbortController();
@@ -54,6 +53,7 @@ export class LineEditor {
   ) {
     const items = itemsDrawnFrom(element, inputs.text) ?? richTextToLinearEditorText(inputs.text);
     this.core = new LinearEditor(items, { textChanged: () => this.tellOwner() });
+    endClozes(this.core);
     this.view = new LineView(element, this.core, () => this.collectDecorations());
     this.core.view = this.view;
     this.composition = new Composition(this);
@@ -313,9 +313,11 @@ export class LineEditor {
     if (this.takeAroundSearch(text)) return;
     const offsets = this.isInFocus() ? (this.inputs.focus?.getOffsets() ?? this.core.selectionOffsets()) : undefined;
     const { items } = normalizeText(richTextToLinearEditorText(text));
-    const before = this.richText;
+    const { richText: before } = this;
+    const { text: shown } = this.core;
     const follow = (offset: number) => followChange(before, text, offset);
-    this.core.setText(keepKnownItems(this.core.text, items), { dontOnChange: true });
+    this.core.setText(keepKnownItems(shown, items), { dontOnChange: true });
+    endClozes(this.core, shown);
     if (offsets) this.core.setSelection(this.core.selectionAt(follow(offsets.anchor), follow(offsets.focus)));
     this.history.forget();
     this.showWhetherEmpty();

@@ -1,9 +1,10 @@
+import { isBesideEnded, typeBesideEnded } from "../items/ended_marks.ts";
 import { EMPTY_ITEM_PLACEHOLDER, isTextItem, isWorkInProgress, marksOnTextItem } from "../items/items.ts";
 import { LinearEditorSelection } from "../items/selection.ts";
 import { replaceSelection } from "../items/transforms.ts";
 import type { LineEditor } from "../line_editor.ts";
 import { halfWidth } from "./half_width.ts";
-import { isBehindEnd, typeBehindEnd, typeSigns } from "./typing.ts";
+import { typeSigns } from "./typing.ts";
 
 /**
  * An input method writes into the element for as long as it composes. Meanwhile the element is only read; at the end the
@@ -42,8 +43,8 @@ export class Composition {
       replaceSelection(line.core, EMPTY_ITEM_PLACEHOLDER);
     }
     line.isDeleting = false;
-    // It writes into the item that the caret stands in, so behind a link there must be one.
-    if (selection && isBehindEnd(line)) typeBehindEnd(line, EMPTY_ITEM_PLACEHOLDER);
+    // It writes into the item that the caret stands in, so beside a link there must be one.
+    if (isBesideEnded(line.core)) typeBesideEnded(line.core, EMPTY_ITEM_PLACEHOLDER);
     this.isOpen = true;
   }
 

@@ -19,7 +19,7 @@ export function handleKeyDown(line: LineEditor, event: KeyboardEvent): void {
   line.captureSelection();
   if (leavesPlace.has(event.key)) {
     dropEmptyMarks(line.core, { keepsCaretItem: false });
-    line.correctedId = undefined;
+    line.core.correctedId = undefined;
   }
   const browserSelection = line.core.selection;
   const isCombination = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState("AltGraph");

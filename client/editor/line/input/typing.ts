@@ -1,4 +1,5 @@
 import { RichTextMark } from "#client/records/rich_text.ts";
+import { isBesideEnded, typeText } from "../items/ended_marks.ts";
 import {
   EMPTY_ITEM_PLACEHOLDER,
   isTextItem,
@@ -7,7 +8,6 @@ import {
   type LinearPoint,
   marksOnTextItem,
 } from "../items/items.ts";
-import { isLink } from "../items/marks.ts";
 import { pointToOffset } from "../items/points.ts";
 import { LinearEditorSelection } from "../items/selection.ts";
 import { deleteRange, insertMarkedText, makeDelete, replaceSelection } from "../items/transforms.ts";
@@ -47,7 +47,7 @@ function isLeftToBrowser(line: LineEditor, event: InputEvent): boolean {
   if (event.inputType !== "insertText" || !event.data || !selection?.isCollapsed()) return false;
   const { path, offset } = selection.anchor;
   const item = text[path];
-  if (!isTextItem(item) || isWithoutText(item) || item.text.endsWith("\n") || isBehindEnd(line)) return false;
+  if (!isTextItem(item) || isWithoutText(item) || item.text.endsWith("\n") || isBesideEnded(line.core)) return false;
   // At the edge between two texts the browser chooses freely in which of them it types.
   return (offset > 0 || path === 0) && (offset < item.text.length || path === text.length - 1);
 }
@@ -58,7 +58,7 @@ function applyInput(line: LineEditor, event: InputEvent): void {
   if (mark) line.commands.toggleMark(mark);
   else if (inputType === "historyUndo") line.undo();
   else if (inputType === "historyRedo") line.redo();
-  else if (inputType === "insertText" && event.data) typeText(line, event.data);
+  else if (inputType === "insertText" && event.data) typeText(line.core, event.data);
   else if (inputType === "insertLineBreak" || inputType === "insertParagraph") breakLine(line);
   else if (inputType === "insertReplacementText") replaceWord(line, event);
   else if (inputType.startsWith("delete")) deleteByInput(line, event);
@@ -69,40 +69,19 @@ export function typeSigns(line: LineEditor, signs: string): void {
   for (const data of signs) {
     const event = new InputEvent("beforeinput", { inputType: "insertText", data });
     const typed = { data, browserSelection: line.core.selection! };
-    if (!line.offer((plugin) => plugin.onBeforeInputText?.(event, typed))) typeText(line, data);
+    if (!line.offer((plugin) => plugin.onBeforeInputText?.(event, typed))) typeText(line.core, data);
   }
 }
 
-function typeText(line: LineEditor, text: string): void {
-  if (isBehindEnd(line)) typeBehindEnd(line, text);
-  else replaceSelection(line.core, text);
-}
-
 function breakLine(line: LineEditor): void {
-  typeText(line, "\n");
+  typeText(line.core, "\n");
   requestAnimationFrame(() => line.scrollIfFocusPointCovered());
-}
-
-/** Links and clozes end where they ended when they were made, unless their last letters are just being corrected. */
-export function isBehindEnd({ core, correctedId }: LineEditor): boolean {
-  const { anchor } = core.selection!;
-  const item = core.text[anchor.path];
-  const isAtEnd = core.selection!.isCollapsed() && isTextItem(item) && anchor.offset === item.text.length;
-  if (!isAtEnd || isWithoutText(item) || item.elementId === correctedId) return false;
-  return isLink(item) || core.endedItems.has(item.elementId);
-}
-
-export function typeBehindEnd({ core }: LineEditor, text: string): void {
-  const { CLOZE, INLINE_LINK, INLINE_LINK_URL, SUBSCRIPT, SUPERSCRIPT } = RichTextMark;
-  const marks = core.activeMarksAtLocation();
-  for (const mark of [CLOZE, INLINE_LINK, INLINE_LINK_URL, SUBSCRIPT, SUPERSCRIPT]) delete marks[mark];
-  insertMarkedText(core, text, marks);
 }
 
 function deleteByInput(line: LineEditor, event: InputEvent): void {
   const { core } = line;
   const direction = event.inputType.endsWith("Forward") ? 1 : -1;
-  line.correctedId = core.text[core.selection!.anchor.path]?.elementId;
+  core.correctedId = core.text[core.selection!.anchor.path]?.elementId;
   if (!core.selection!.isCollapsed()) {
     makeDelete(core, direction);
     return;
@@ -130,7 +109,7 @@ function goOnWithMarks(line: LineEditor, before: readonly LinearItem[], path: nu
   const marks = marksOnTextItem(item);
   if (Object.keys(marks).length === 0 && !isTextItem(before[path - 1])) return;
   insertMarkedText(core, EMPTY_ITEM_PLACEHOLDER, marks);
-  line.correctedId = core.text[core.selection!.anchor.path].elementId;
+  core.correctedId = core.text[core.selection!.anchor.path].elementId;
 }
 
 /** The spell checker's suggestion takes the place of one word. */

@@ -10,7 +10,7 @@ import {
   withoutPlaceholder,
 } from "../items/items.ts";
 import type { LinearEditor } from "../items/linear_editor.ts";
-import { applyMarkToRange, hasMarkAtSelectionAnchor } from "../items/marks.ts";
+import { applyMarkToRange, clozeOf, hasMarkAtSelectionAnchor } from "../items/marks.ts";
 import { pointToOffset, sliceItems } from "../items/points.ts";
 import { deleteRange, insertNode, makeDelete, setSelectionOffset } from "../items/transforms.ts";
 import type { LineEditor } from "../line_editor.ts";
@@ -43,6 +43,8 @@ export function typingShortcuts(inputs: TypingShortcutInputs = {}): (line: LineE
         coveredByBrace = { line, sign: data, items: line.commands.selectedItems };
         return false;
       }
+      const firstTypedAt = typedAt;
+      typedAt = core.text[core.selection.anchor.path]!.elementId;
       if (data === " ") return bringBulletBack(line, inputs);
       if (inputs.dontAllowCards?.()) return false;
       const typed = halfWidth(core.charBeforeSelection() + data);
@@ -50,7 +52,7 @@ export function typingShortcuts(inputs: TypingShortcutInputs = {}): (line: LineE
       const pair = isBracket ? { "[[": "{{", "]]": "}}" }[typed]! : typed;
       if (pair === "{{" && covered?.line === line && covered.sign === data) return coverAgain(line, covered.items);
       if (isBracket && typed === "[[" && inputs.isBracketForTags?.()) return false;
-      if (pair === "((") return openHint(line);
+      if (pair === "((") return openHint(line, firstTypedAt);
       if ((pair === "))" || pair === "}}") && (endHint(line) || isClosedByHint(line, pair))) return true;
       // Whoever meant the signs as they stand takes back only what became of them.
       const keepSigns = () => {
@@ -88,8 +90,15 @@ export function isInCode({ core, inputs }: LineEditor): boolean {
   return hasMarkAtSelectionAnchor(core, RichTextMark.INLINE_CODE) || hasMarkAtSelectionAnchor(core, RichTextMark.CODE);
 }
 
-function openHint({ core }: LineEditor): boolean {
-  if (!hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE)) return false;
+/** The item at whose end, or in which, the last sign was typed. */
+let typedAt: string | undefined;
+
+function openHint({ core }: LineEditor, firstTypedAt: string | undefined): boolean {
+  const { path, offset } = core.selection!.anchor;
+  const before = core.text[path - 1];
+  // The first bracket is no part of a cloze that was finished before.
+  const isBehindCloze = offset === 1 && before && before.elementId === firstTypedAt && clozeOf(before);
+  if (!isBehindCloze && !hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE)) return false;
   makeDelete(core, -1);
   return openClozeHintAtCaret(core);
 }
@@ -134,6 +143,7 @@ function beginOrEndCloze({ core }: LineEditor, begins: boolean, keepSigns: () =>
   if (hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE) === begins) return false;
   if (begins) keepSigns();
   makeDelete(core, -1);
+  if (!begins) core.endedItems.add(core.text[core.selection!.anchor.path]!.elementId);
   applyMarkToRange(core, RichTextMark.CLOZE, begins ? newClozeId() : undefined);
   return true;
 }

@@ -83,7 +83,7 @@ function moveToEndOf(editor: LinearEditor, path: number): void {
   editor.setSelection(new LinearEditorSelection({ path, offset: Number.POSITIVE_INFINITY }));
 }
 
-function clozesIn(items: readonly LinearItem[]): Cloze[] {
+export function clozesIn(items: readonly LinearItem[]): Cloze[] {
   const clozes: Cloze[] = [];
   let openId: unknown;
   for (const [path, item] of items.entries()) {

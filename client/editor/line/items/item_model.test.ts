@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { provide } from "#libs/shared/service.ts";
+import { EditorCommands } from "../editor_commands.ts";
 import { notices } from "../needs.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "./conversion.ts";
 import { insertCardHint, insertHintToTheClosestCloze } from "./hints.ts";
@@ -168,6 +169,19 @@ test.each<
 ])("%s", (_, text, selection, edit, after) => {
   const editor = editorOf(text, ...selection);
   edit(editor);
+  expect(linearEditorTextToRichText(editor.text)).toEqual(after);
+});
+
+test.each<[name: string, words: [number, number], after: RichText]>([
+  ["the same words", [3, 7], ["at ", cloze("15 C"), " or 20"]],
+  ["fewer words", [3, 5], ["at ", cloze("15"), " C or 20"]],
+  ["other words", [11, 13], ["at 15 C or ", { ...cloze("20"), [CLOZE]: expect.not.stringMatching("^1$") }]],
+])("a cloze that was taken away goes on with its card when it is put back: %s", (_, words, after) => {
+  const editor = editorOf(["at ", cloze("15 C"), " or 20"], 3, 7);
+  const commands = new EditorCommands(editor);
+  commands.insertClozeCard();
+  transforms.setSelectionOffset(editor, ...words);
+  commands.insertClozeCard();
   expect(linearEditorTextToRichText(editor.text)).toEqual(after);
 });
 

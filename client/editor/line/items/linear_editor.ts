@@ -46,8 +46,10 @@ export class LinearEditor implements LinearText {
   text: readonly LinearItem[];
   private selected?: LinearEditorSelection;
   view?: LinearEditorView;
-  /** Ids of texts that were marked as a whole. What is typed behind them is no part of them. */
+  /** Ids of the texts with which clozes and the like end. What is typed behind them is no part of them. */
   readonly endedItems = new Set<string>();
+  /** The item in which something was deleted last, until the caret goes elsewhere. */
+  correctedId: string | undefined;
   /** May take a deletion over by answering true. */
   onDelete?: (range: LinearRange) => boolean;
 

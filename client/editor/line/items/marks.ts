@@ -208,7 +208,7 @@ export function isLink(item: LinearItem): boolean {
 
 export const clozeOf = (item: LinearItem) => markValueOf(item, RichTextMark.CLOZE) as string | undefined;
 
-function markValueOf(item: LinearItem, mark: RichTextMark): unknown {
+export function markValueOf(item: LinearItem, mark: RichTextMark): unknown {
   return (item as unknown as Record<string, unknown>)[mark];
 }
 

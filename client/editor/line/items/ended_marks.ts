@@ -1,0 +1,48 @@
+import { RichTextMark } from "#client/records/rich_text.ts";
+import { clozesIn } from "./hints.ts";
+import { isTextItem, isWithoutText, type LinearItem } from "./items.ts";
+import type { LinearEditor } from "./linear_editor.ts";
+import { clozeOf, isLink, markValueOf } from "./marks.ts";
+import { insertMarkedText, replaceSelection } from "./transforms.ts";
+
+/**
+ * Links and clozes stay as they were made, unless their letters are just being corrected: what is written right before or behind them
+ * is no part of them.
+ */
+export function isBesideEnded({ correctedId, endedItems, selection, text }: LinearEditor): boolean {
+  if (!selection?.isCollapsed()) return false;
+  const { path, offset } = selection.anchor;
+  const item = text[path];
+  if (!isTextItem(item) || isWithoutText(item) || item.elementId === correctedId) return false;
+  if (offset === 0) return wholeOf(item) !== undefined && wholeOf(item) !== wholeOf(text[path - 1]);
+  return offset === item.text.length && (isLink(item) || endedItems.has(item.elementId));
+}
+
+/** What all parts of a cloze or a link have, also the bold ones. */
+const wholeOf = (item: LinearItem | undefined): unknown =>
+  item &&
+  (clozeOf(item) ?? markValueOf(item, RichTextMark.INLINE_LINK) ?? markValueOf(item, RichTextMark.INLINE_LINK_URL));
+
+/** In place of the selection, with the marks of the text there as far as they go on. */
+export function typeText(editor: LinearEditor, text: string): void {
+  if (isBesideEnded(editor)) typeBesideEnded(editor, text);
+  else replaceSelection(editor, text);
+}
+
+export function typeBesideEnded(editor: LinearEditor, text: string): void {
+  const { CLOZE, INLINE_LINK, INLINE_LINK_URL, SUBSCRIPT, SUPERSCRIPT } = RichTextMark;
+  const marks = editor.activeMarksAtLocation();
+  for (const mark of [CLOZE, INLINE_LINK, INLINE_LINK_URL, SUBSCRIPT, SUPERSCRIPT]) delete marks[mark];
+  insertMarkedText(editor, text, marks);
+}
+
+/** The clozes of a text that comes from elsewhere are finished. A hint has to stand right behind its cloze, which stays open there. */
+export function endClozes(editor: LinearEditor, shownBefore: readonly LinearItem[] = []): void {
+  const { endedItems, text } = editor;
+  const known = new Set(shownBefore.map(({ elementId }) => elementId));
+  for (const { last } of clozesIn(text)) {
+    const [item, next] = [text[last]!, text[last + 1]];
+    const hasHint = isTextItem(next) && next[RichTextMark.CLOZE_HINT];
+    if (!hasHint && !known.has(item.elementId)) endedItems.add(item.elementId);
+  }
+}
