@@ -3,7 +3,7 @@ import { HighlightBackgroundColors, HighlightTextColors } from "#client/records/
 import { type RichText, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
 import { formulaElement } from "../../formulas/latex_clozes.ts";
 import { newClozeId } from "../../line/editor_commands.ts";
-import { isNumbers } from "../../line/input/opening_signs.ts";
+import { isNumbers, openBraces } from "../../line/input/opening_signs.ts";
 import { namedText } from "../unsettled_text.ts";
 import { isWordSign, markedText, type Reading, type Rule } from "./reading.ts";
 
@@ -183,7 +183,8 @@ export function formula(open: string, close: string, block: boolean): Rule {
 }
 
 export const cloze = pair("{{", "}}", (inner, marks, reading) => {
-  if (!inner.trim()) return undefined;
+  // "{{a},{a,b}}" is a set of sets.
+  if (!inner.trim() || openBraces(inner) < 0) return undefined;
   const [, number, covered = inner, hint] = /^(c\d+)::(.*?)(?:::(.*))?$/s.exec(inner) ?? [];
   const { clozeIdsByNumber } = reading.findings;
   const id = clozeIdsByNumber.get(number) ?? newClozeId();

@@ -72,6 +72,16 @@ export function isNumbers(name: string): boolean {
   return /^[\d\s,.[\]-]*$/.test(name) && name.includes(",");
 }
 
+/** How many braces the words leave open. Fewer than none if they close one that they don't open, as "a},{a,b" does. */
+export function openBraces(words: string): number {
+  let open = 0;
+  for (const sign of words) {
+    if (sign === "{") open++;
+    else if (sign === "}" && --open < 0) break;
+  }
+  return open;
+}
+
 /** On the key of the slash, input methods have the comma of lists. */
 const signOf = (typed: string) => (typed === "、" ? "/" : halfWidth(typed));
 

@@ -16,6 +16,7 @@ import { deleteRange, insertNode, makeDelete, setSelectionOffset } from "../item
 import type { LineEditor } from "../line_editor.ts";
 import type { LineEditorPlugin } from "../line_inputs.ts";
 import { halfWidth } from "./half_width.ts";
+import { openBraces } from "./opening_signs.ts";
 
 export interface TypingShortcutInputs {
   /** The line now has a card delimiter. The typed sequence says which way the card goes and what it is. */
@@ -45,6 +46,7 @@ export function typingShortcuts(inputs: TypingShortcutInputs = {}): (line: LineE
       }
       const firstTypedAt = typedAt;
       typedAt = core.text[core.selection.anchor.path]!.elementId;
+      if (data !== "}") bringBracesBack(line);
       if (data === " ") return bringBulletBack(line, inputs);
       if (inputs.dontAllowCards?.()) return false;
       const typed = halfWidth(core.charBeforeSelection() + data);
@@ -139,13 +141,45 @@ function isClosedByHint({ core }: LineEditor, pair: string): boolean {
   return true;
 }
 
-function beginOrEndCloze({ core }: LineEditor, begins: boolean, keepSigns: () => void): boolean {
+/** The one that was begun last, until it ends. */
+let openCloze: { line: LineEditor; id: string } | undefined;
+
+function beginOrEndCloze(line: LineEditor, begins: boolean, keepSigns: () => void): boolean {
+  const { core } = line;
   if (hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE) === begins) return false;
+  // "{{x^{2}}}" ends with the last of its braces.
+  if (!begins && core.charBeforeSelection() === "}" && openBraces(wordsOfCloze(core).slice(0, -1)) > 0) return false;
   if (begins) keepSigns();
   makeDelete(core, -1);
   if (!begins) core.endedItems.add(core.text[core.selection!.anchor.path]!.elementId);
-  applyMarkToRange(core, RichTextMark.CLOZE, begins ? newClozeId() : undefined);
+  openCloze = begins ? { line, id: newClozeId() } : undefined;
+  applyMarkToRange(core, RichTextMark.CLOZE, openCloze?.id);
   return true;
+}
+
+/** Of the cloze at the caret, up to there. */
+function wordsOfCloze(core: LinearEditor): string {
+  const { focus } = core.selectionOffsets()!;
+  return core.charBeforeSelection(focus - startOfCloze(core));
+}
+
+function startOfCloze({ selection, text }: LinearEditor): number {
+  const id = clozeOf(text[selection!.anchor.path]!);
+  return pointToOffset({ text }, { path: text.findIndex((item) => clozeOf(item) === id), offset: 0 });
+}
+
+/** "{{a},{a,b}}" is a set of sets. That shows at the first sign behind a brace that closes one of those which began the cloze. */
+function bringBracesBack(line: LineEditor): void {
+  const { core } = line;
+  const id = clozeOf(core.text[core.selection!.anchor.path]!);
+  const isOpen = id !== undefined && openCloze?.line === line && openCloze.id === id;
+  if (!isOpen || core.charBeforeSelection() !== "}" || openBraces(wordsOfCloze(core)) >= 0) return;
+  const [start, { focus: caret }] = [startOfCloze(core), core.selectionOffsets()!];
+  setSelectionOffset(core, start, caret);
+  applyMarkToRange(core, RichTextMark.CLOZE, undefined);
+  setSelectionOffset(core, start);
+  line.commands.insertText("{{");
+  setSelectionOffset(core, caret + 2);
 }
 
 function insertDelimiter(
