@@ -21,7 +21,7 @@ const stored = () => [...storedTexts(application.homeFolder).values()].filter(Bo
 
 /** As people write them. */
 const texts = Object.values({
-  units: ["15 €/h", "100 %/a", "-5 °C", "38,5 °C / 101.3 °F"],
+  units: ["15 €/h", "max 4 g /d", "100 %/a", "-5 °C", "38,5 °C / 101.3 °F"],
   doses: ["0.5 mg/kg/d", "1-0-1-0", "NaCl 0,9 % 500 ml i.v.", "Ibuprofen 400 mg !"],
   prices: ["US$5/US$6", "5 $ or 6 $", "R$ 1.500,00"],
   dates: ["24. Dezember", "5.1.2027, 14:30", "12/24/2027"],
@@ -83,14 +83,14 @@ test.each(["NaCl 9 g /l", "Allergy !!", "x = [[", "Set ##"])(
 );
 
 test("a command behind text is asked for behind a blank, and undo brings back what was typed for it", async () => {
-  await writeDocument(page, "Infusions", "Ringer 42 ml /h");
+  await writeDocument(page, "Infusions", "Ringer 42 ml /h1");
   const headings = page.locator(".outline-line[data-heading]");
   await press(page, "Enter");
   await expect.poll(() => headings.count()).toBe(1);
   await press(page, "Control+z");
   await expect.poll(() => headings.count()).toBe(0);
   await press(page, "Control+z");
-  await expect.poll(() => indentedLines(page)).toEqual(["Ringer 42 ml /h"]);
+  await expect.poll(() => indentedLines(page)).toEqual(["Ringer 42 ml /h1"]);
 });
 
 test("dollars stay where no formula was written, unless they are deleted", async () => {

@@ -21,7 +21,14 @@ import { LinearEditorSelection } from "../items/selection.ts";
 import { deleteRange, insertNode, makeDelete, replaceStretch, setSelectionOffset } from "../items/transforms.ts";
 import type { LineEditor } from "../line_editor.ts";
 import type { LineEditorPlugin } from "../line_inputs.ts";
-import { closesName, isTextAfterAll, type LookupTriggers, openedList, textBeforeCaret } from "./opening_signs.ts";
+import {
+  closesName,
+  isOfUnits,
+  isTextAfterAll,
+  type LookupTriggers,
+  openedList,
+  textBeforeCaret,
+} from "./opening_signs.ts";
 import { isInCode } from "./typing_shortcuts.ts";
 
 /** What is being looked up in the text itself, at the caret. */
@@ -72,6 +79,8 @@ export class InlineLookup implements LineEditorPlugin {
   private open?: LookupPurpose &
     Pick<Lookup, "trigger" | "isInWord" | "isBehindText"> & {
       typed: string;
+      /** What stands before it in the row. */
+      before: string;
       elementId: string;
       words?: Words;
       missedAt?: number;
@@ -147,18 +156,19 @@ export class InlineLookup implements LineEditorPlugin {
     if (!this.open) return false;
     this.open.isMoved ||= event.key.startsWith("Arrow");
     const isChoosing = event.key === "Enter" || event.key === "Tab";
-    const isOver = event.key === "Escape" || (isChoosing && this.hasOnlySigns);
+    const isOver = event.key === "Escape" || (isChoosing && this.staysText);
     if (!isOver && this.popup.onKeyDown(event)) return true;
     // A key that the list doesn't take is for the line, which goes by its text.
     if (isOver || isChoosing) this.cancel();
     return event.key === "Escape";
   }
 
-  /** "cd /", "Fall risk !!": behind text, they are meant as they stand. */
-  private get hasOnlySigns(): boolean {
+  /** "cd /", "Fall risk !!", "max 4 g /d": behind text, they are meant as they stand. */
+  private get staysText(): boolean {
     const item = this.openItem();
-    if (!item?.workInProgressSlashCommand || !this.open) return false;
-    return this.open.isBehindText && !this.open.isMoved && this.lookup(item).query === "";
+    if (!item?.workInProgressSlashCommand || !this.open?.isBehindText || this.open.isMoved) return false;
+    const { query, trigger } = this.lookup(item);
+    return query === "" || (trigger === "/" && isOfUnits(this.open.before, query));
   }
 
   onSelectionChange(): void {
@@ -193,7 +203,7 @@ export class InlineLookup implements LineEditorPlugin {
     // Of a command that begins its row nothing is to be left, also not for undo.
     const isInNote = isBehindText || !trigger.startsWith("/");
     if (typed && !words && isInNote) item.openedBy = typed;
-    this.open = { ...purpose, trigger, typed, isInWord, isBehindText, elementId: item.elementId, words };
+    this.open = { ...purpose, trigger, typed, before, isInWord, isBehindText, elementId: item.elementId, words };
     if (isCommand && !item.openedBy)
       this.forgetWork = unwrittenWork.add({ has: () => true, write: async () => this.cancel() });
     insertNode(core, item);

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { nextElementId, textItem } from "../items/items.ts";
 import { LinearEditor } from "../items/linear_editor.ts";
-import { isTextAfterAll, type LookupTriggers, openedList, textBeforeCaret } from "./opening_signs.ts";
+import { isOfUnits, isTextAfterAll, type LookupTriggers, openedList, textBeforeCaret } from "./opening_signs.ts";
 
 const triggers: LookupTriggers = { reference: "[", tag: "#", doubleSlash: false };
 
@@ -78,4 +78,21 @@ test("what stands before the caret is read in its row and on its side of the car
   expect(before(textItem("one\ntwo "), reference)).toBe("two \uFFFC");
   expect(before(textItem("km"), image)).toBe("km ");
   expect(before(textItem("front"), delimiter)).toBe("");
+});
+
+test.each([
+  ["paracetamol 1 g q6h, max 4 g /d", true],
+  ["Mg 0.8 mmol /L", true],
+  ["1 tablet /day", true],
+  ["500 € /month", true],
+  ["$15 /h", true],
+  ["9.8 m /s", true],
+  ["the 3 causes /ml", false],
+  ["Chapter 3 /d", false],
+  ["Chapters 1, 3, /h", false],
+  ["Buy 2 l /todo", false],
+  ["4 g /h1", false],
+])("%s names a unit: %s", (typed, isUnit) => {
+  const [before, query] = typed.split("/");
+  expect(isOfUnits(before, query)).toBe(isUnit);
 });
