@@ -10,6 +10,7 @@ import {
 } from "#client/records/rich_text.ts";
 import { editDistance } from "#client/runtime/values/edit_distance.ts";
 import { findWordMatches } from "../concepts/index/term_places.ts";
+import { typosBetween, wordPlaces } from "./word_changes.ts";
 
 const { CLOZE } = RichTextMark;
 
@@ -69,10 +70,13 @@ export function withClozesOnTheirWords(
     if (wordsIn(range) === cloze.words) wanted.set(cloze, range);
   }
   const isFree = ({ from, to }: Range) => [...wanted.values()].every((other) => to <= other.from || from >= other.to);
-  for (const cloze of clozes.filter((each) => !wanted.has(each))) {
-    const again = findWordMatches(plain, cloze.words).map(({ start, end }) => ({ from: start, to: end }));
-    const found = again.find(isFree);
-    if (found) wanted.set(cloze, found);
+  // Words that stood in the line all along are not those of the cloze, even if they are the same.
+  const isSent = ({ from, to }: Range) => places.slice(from, to).some((i) => letters[i]!.change === "added");
+  for (const rangesOf of [rangesOfWords, rangesOfCorrected]) {
+    for (const cloze of clozes.filter((each) => !wanted.has(each))) {
+      const found = rangesOf(cloze.words, plain).find((range) => isFree(range) && isSent(range));
+      if (found) wanted.set(cloze, found);
+    }
   }
   for (const cloze of clozes.filter((each) => !wanted.has(each))) {
     const range = rangeOf(cloze.id);
@@ -117,6 +121,22 @@ function clozesOfWords(text: RichText, wordsOf: (item: RichTextItem) => string):
 
 const wordBefore = (text: string) => /\S+(?=\s*$)/.exec(text)?.[0];
 const wordBehind = (text: string) => /\S+/.exec(text)?.[0];
+
+const rangesOfWords = (words: string, plain: string): Range[] =>
+  findWordMatches(plain, words).map(({ start, end }) => ({ from: start, to: end }));
+
+/** Where as many words stand that differ by typos only, those with the fewest first. */
+function rangesOfCorrected(words: string, plain: string): Range[] {
+  const count = wordPlaces(words).length;
+  if (count === 0) return [];
+  const all = wordPlaces(plain);
+  return all
+    .slice(count - 1)
+    .map((last, i) => ({ from: all[i]!.from, to: last.to }))
+    .map((range) => ({ ...range, typos: typosBetween(words, plain.slice(range.from, range.to)) }))
+    .filter(({ typos }) => typos < Number.POSITIVE_INFINITY)
+    .sort((a, b) => a.typos - b.typos);
+}
 
 function isCorrected({ words, before, behind }: Cloze, plain: string, { from, to }: Range): boolean {
   if (before === wordBefore(plain.slice(0, from)) && behind === wordBehind(plain.slice(to))) return true;

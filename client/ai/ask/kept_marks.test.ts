@@ -58,6 +58,25 @@ test.each<[string, RichText, string, RichText]>([
     ["The heart has ", cloze("four"), " chambers"],
   ],
   [
+    "words around a cloze, and a typo in it",
+    ["Insulin lowers ", cloze("blood suger")],
+    "Insulin reduces blood sugar levels.",
+    ["Insulin reduces ", cloze("blood sugar"), " levels."],
+  ],
+  [
+    "a typo in a cloze and everything beside it",
+    ["capital of japan: ", cloze("tokio")],
+    "The capital of Japan is Tokyo.",
+    ["The capital of Japan is ", cloze("Tokyo"), "."],
+  ],
+  [
+    "a cloze whose word stands in the line once more",
+    ["It ", cloze("increases"), " uptake and increases storage"],
+    "It raises uptake and increases storage",
+    ["It ", cloze("raises"), " uptake and increases storage"],
+  ],
+  ["a year and all around a cloze", ["war began ", cloze("1914")], "It ended in 1918.", ["It ended in 1918."]],
+  [
     "clozes that change places",
     [cloze("Mars"), " before ", marked("Venus", { [RichTextMark.CLOZE]: "b" })],
     "Venus before Mars",

@@ -1,4 +1,5 @@
 import { type ChangeObject, diffArrays } from "diff";
+import { editDistance } from "#client/runtime/values/edit_distance.ts";
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
 const wordsOf = (text: string): string[] => Array.from(segmenter.segment(text), ({ segment }) => segment);
@@ -6,6 +7,21 @@ const wordsOf = (text: string): string[] => Array.from(segmenter.segment(text), 
 /** Word by word in every script. `diffWords` knows Latin words only, and cuts all others into letters. */
 export const wordChanges = (before: string, after: string): ChangeObject<string>[] =>
   diffArrays(wordsOf(before), wordsOf(after)).map((change) => ({ ...change, value: change.value.join("") }));
+
+/** Of the words alone, without blanks and signs. */
+export const wordPlaces = (text: string): { from: number; to: number }[] =>
+  Array.from(segmenter.segment(text)).flatMap(({ index, segment, isWordLike }) =>
+    isWordLike ? { from: index, to: index + segment.length } : [],
+  );
+
+/** How many letters were wrong in words that were corrected. Infinite for other words, and for another number. */
+export function typosBetween(before: string, after: string): number {
+  const digitsIn = (text: string) => text.replace(/\P{Nd}/gu, "");
+  const most = before.length / 3;
+  const typos =
+    digitsIn(before) === digitsIn(after) ? editDistance(before.toLowerCase(), after.toLowerCase(), most) : most + 1;
+  return typos <= most ? typos : Number.POSITIVE_INFINITY;
+}
 
 /** How much two texts have in common, from 0 to 1: the words that both have, of those of the longer one. */
 export function likeness(one: string, other: string): number {
