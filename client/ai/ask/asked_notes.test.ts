@@ -262,3 +262,26 @@ test("a line that ends with the number of a source stays itself where a reply le
     { number: 2, text: "It pumps.[1]" },
   ]);
 });
+
+test("a new card among others of one pattern takes the place of none, and one whose number was forgotten is still itself", async () => {
+  await openModel(server);
+  const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { AskedNotes } = await import("./asked_notes.ts");
+  const document = await createZib();
+  const card = (country: string, capital: string) => `What is the capital of ${country}? >> ${capital}`;
+  const cards: ZibObject[] = [];
+  for (const text of [card("Frnce", "Pariss"), card("Italy", "Rome"), card("Australia", "Sydney")]) {
+    const [key, value] = text.split(" >> ");
+    cards.push(await createChildZib(document, { key: [key!], value: [value!] }));
+  }
+  const asked = (await AskedNotes.read(cards))!;
+  for (const mark of ["", " [new]"]) {
+    const reply = [card("France", "Paris"), card("Spain", "Madrid") + mark, card("Australia", "Canberra")];
+    const numbers = asked.numbered(readReplyLines(`- ${reply.join("\n- ")}`)).map(({ number }) => number);
+    expect(numbers).toEqual([1, undefined, 3]);
+  }
+  const [same, changed] = asked.numbered(
+    readReplyLines(`- ${card("Italy", "Rome")} [new]\n- Capital of Italy? >> Rome [new]`),
+  );
+  expect([same!.number, changed!.number]).toEqual([2, undefined]);
+});

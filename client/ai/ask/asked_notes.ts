@@ -24,7 +24,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { clozesIn } from "./kept_clozes.ts";
 import { changedLine, changesOfLine, wordlessElementsOf, wordsFor } from "./kept_marks.ts";
 import { cardIn, mergeGeneratedOutline, type ReplyLine, readReplyLines, toNewLine } from "./reply_lines.ts";
-import { likeness } from "./word_changes.ts";
+import { likeness, typosBetween } from "./word_changes.ts";
 
 interface AskedNote {
   zib: ZibObject;
@@ -392,16 +392,23 @@ async function parentInOrder(notes: readonly ZibObject[]): Promise<ZibObject | u
 function takeNumbersOfCorrected(lines: readonly ReplyLine[], free: Map<number, string>): void {
   const hasNumber = ({ number }: ReplyLine) => number !== undefined;
   for (const [at, line] of lines.entries()) {
-    if (hasNumber(line) || line.headingLevel) continue;
+    if (hasNumber(line) || line.isNew || line.headingLevel) continue;
     const from = lines.slice(0, at).findLast(hasNumber)?.number ?? 0;
     const to = lines.slice(at).find(hasNumber)?.number ?? Number.POSITIVE_INFINITY;
     let best = { number: 0, share: 0.5 };
     for (const [number, text] of free) {
-      const share = number > from && number < to ? likeness(text, line.text) : 0;
+      const share = number > from && number < to && !isOtherCard(text, line.text) ? likeness(text, line.text) : 0;
       if (share > best.share) best = { number, share };
     }
     if (free.delete(best.number)) line.number = best.number;
   }
+}
+
+/** Questions of one pattern share most of their words. It is their answers that tell them apart. */
+function isOtherCard(before: string, after: string): boolean {
+  const [card, sent] = [cardIn(before), cardIn(after)];
+  if (!card || !sent || card.front === sent.front) return false;
+  return likeness(card.back, sent.back) <= 0.5 && typosBetween(card.back, sent.back) === Number.POSITIVE_INFINITY;
 }
 
 /** The same words may stand in the line several times. */

@@ -30,6 +30,13 @@ test("an outline keeps the numbers of its lines, and what stands below headings"
   ]);
 });
 
+test("a sentence that ends behind its number has one sign, and none where it had none", () => {
+  const known = ["", "Cell", "# Cell", ""];
+  const reply = "- A cell. [1].\n- A “cell.” [1].\n- A cell [1].\n- Cell [1].\n- # Cell [2].\n- <image> [3].\n- [3].";
+  const texts = readReplyLines(reply, (number) => known[number]).map(({ text }) => text);
+  expect(texts).toEqual(["A cell.", "A “cell.”", "A cell.", "Cell", "# Cell", "<image>", ""]);
+});
+
 test("repeated new lines are one, headings and known lines stay apart", () => {
   const lines = readReplyLines("# A\n- x\n  - one\n- x\n  - two\n- y [1]\n- y [2]\n# A\n- z");
   expect(shown(mergeGeneratedOutline(lines))).toEqual([

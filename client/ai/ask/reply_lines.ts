@@ -7,6 +7,8 @@ export interface ReplyLine {
   text: string;
   /** That of a line it was given. Missing for a new one. */
   number?: number;
+  /** The model calls it so. */
+  isNew?: boolean;
   /** 1 is the largest. */
   headingLevel?: number;
   children: ReplyLine[];
@@ -14,6 +16,8 @@ export interface ReplyLine {
 
 /** Some models end the sentence behind it. */
 const MARKER = /\s*\[(\d+|new)\]([.,;:!?]?)\s*$/i;
+/** With a sign, maybe within quotation marks or bold, or with what stands for a picture. */
+const IS_ENDED = /[.,;:!?>]["”*_]*$/;
 
 /**
  * Reads an outline in which known lines end with their number, as in "- A cell has a membrane [3]". `textOf` says what such a line was: it
@@ -23,17 +27,20 @@ export function readReplyLines(reply: string, textOf?: (number: number) => strin
   const lines: ReplyLine[] = [];
   const path = [{ level: Number.NEGATIVE_INFINITY, children: lines }];
   for (const row of reply.split("\n")) {
-    const marker = MARKER.exec(row)?.[1];
+    const [, marker, sign = ""] = MARKER.exec(row) ?? [];
     const number = marker && /\d/.test(marker) ? Number(marker) : undefined;
-    const content = /^\s*(?:[-*•](?:\s+|$)|\d+[.)]\s+)?(.*)$/.exec(row.replace(MARKER, "$2"))![1]!;
-    const isOwnSign = number !== undefined && /^#+\s/.test(textOf?.(number) ?? "");
+    const content = /^\s*(?:[-*•](?:\s+|$)|\d+[.)]\s+)?(.*)$/.exec(row.replace(MARKER, ""))![1]!;
+    const before = number === undefined ? undefined : textOf?.(number);
+    const isOwnSign = /^#+\s/.test(before ?? "");
     const [, hashes, text = content] = (isOwnSign ? null : /^(#{1,6})\s+(.*)$/.exec(content)) ?? [];
     if (!text.trim() && !marker) continue;
     // What follows a heading stands below it, whether it is indented or not.
     const level = indentOf(row) + (hashes ? hashes.length / 10 - 1 : 0);
     while (path.at(-1)!.level >= level) path.pop();
     const line: ReplyLine = { text: text.trim(), children: [] };
+    if (!IS_ENDED.test(line.text) && line.text !== before) line.text += sign;
     if (number !== undefined) line.number = number;
+    else if (marker) line.isNew = true;
     if (hashes) line.headingLevel = hashes.length;
     path.at(-1)!.children.push(line);
     path.push({ level, children: line.children });
