@@ -14,6 +14,17 @@ export const wordPlaces = (text: string): { from: number; to: number }[] =>
     isWordLike ? { from: index, to: index + segment.length } : [],
   );
 
+/** Whether some words stand in a text, and don't go on there within a word. Nothing stands in an empty text only. */
+export function hasWords(text: string, words: string): boolean {
+  if (!words) return !text;
+  const segments = segmenter.segment(text);
+  const isBetweenWords = (place: number) => (segments.containing(place)?.index ?? place) === place;
+  for (let at = text.indexOf(words); at !== -1; at = text.indexOf(words, at + 1)) {
+    if (isBetweenWords(at) && isBetweenWords(at + words.length)) return true;
+  }
+  return false;
+}
+
 /** How many letters were wrong in words that were corrected. Infinite for other words, and for another number. */
 export function typosBetween(before: string, after: string): number {
   const digitsIn = (text: string) => text.replace(/\P{Nd}/gu, "");

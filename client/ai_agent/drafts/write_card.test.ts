@@ -99,6 +99,20 @@ test("what was added to a line since the tutor saw it stays, and nothing is writ
   await zib.update({ key: ["A gateway joins several networks"] });
   await writeCard(change);
   expect(zib.key).toEqual(["A gateway joins several networks"]);
+
+  // The last word itself went on, and the whole text would be another one.
+  const [pumps, empty] = await Promise.all(
+    ["The heart pumps 5 litres", "Blood"].map((text) => createZib(knowledgeBaseId, { key: [text] })),
+  );
+  const longer = { ...card, zibId: pumps!._id, shown: "The heart pump", markdownText: "The heart pumps blood" };
+  await expect(writeCard(longer)).rejects.toThrow("has changed meanwhile");
+  const filled = { ...card, zibId: empty!._id, shown: "", markdownText: "Cells" };
+  await expect(writeCard(filled)).rejects.toThrow("has changed meanwhile");
+
+  const todo = await createZib(knowledgeBaseId, { key: ["Buy mlk"] });
+  await todo.setTodoStatus("Finished");
+  await writeCard({ ...card, zibId: todo._id, shown: "[ ] Buy mlk", markdownText: "[ ] Buy milk" });
+  expect([todo.key, todo.getTodoStatus()]).toEqual([["Buy milk"], "Finished"]);
 });
 
 test("a table with types has its options and cards, and one choice in a cell that takes one", async () => {

@@ -1,5 +1,6 @@
 import { changedLine, changesOfLine } from "#client/ai/ask/kept_marks.ts";
 import { markdownOfLine, readSentLine, type SentText, writeSentLine } from "#client/ai/ask/sent_lines.ts";
+import { hasWords } from "#client/ai/ask/word_changes.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { findNamedNotes } from "#client/editor/clipboard/line_writing.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
@@ -213,7 +214,9 @@ async function readChangeOf(
   if (shown === undefined || !line) return line;
   // The application may have ended before the card was marked.
   if (!line.todo && RichTextStore.equals(line.shown, line.sent)) return "saved";
-  if (!(await markdownOfLine(zib)).includes(shown)) return "changed";
+  // A to-do that was only ticked stays so.
+  const [present, known] = [await markdownOfLine(zib), shown].map((text) => text.replace(/^\[[ x]\](?: |$)/, ""));
+  if (!hasWords(present!, known!)) return "changed";
   return readChangedLine(zib, markdownText, images, shown);
 }
 
