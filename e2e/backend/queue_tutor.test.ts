@@ -44,7 +44,16 @@ test("the tutor below a card answers questions, and takes what is an answer to t
   backend.agent.says("Think of the core of the cell.");
   await page.locator("textarea:focus").waitFor();
   await press(page, "Where should I look?", "Enter");
-  await page.getByRole("log", { name: "Chat" }).getByText("Think of the core of the cell.").waitFor();
+  const answer = page.getByRole("log", { name: "Chat" }).getByText("Think of the core of the cell.");
+  await answer.waitFor();
+  // Who folds it away, to see more of the card, finds all of it again.
+  await press(page, "And then");
+  await page.getByRole("button", { name: "Hide the tutor" }).click();
+  await answer.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Ask Zibby" }).click();
+  await answer.waitFor();
+  await press(page, "?");
+  expect(await field.inputValue()).toBe("And then?");
   decide(false);
   await field.fill("the nucleus");
   await field.press("Enter");

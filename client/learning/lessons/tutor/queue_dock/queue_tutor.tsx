@@ -73,7 +73,6 @@ export function QueueTutor(): ReactElement | null {
   }, []);
   const isAwaited = useIsAwaited(isShown);
   if (!isShown) return isAwaited ? <FooterPlaceholder isCollapsed={isCollapsed} /> : null;
-  if (isCollapsed) return <SmallTutor card={card} />;
   if (slide) return <QueueSlideTutor key={slide.id} slide={slide} />;
   return card ? <QueueCardTutor key={JSON.stringify([card.cardId, card.question])} card={card} /> : null;
 }
@@ -160,6 +159,7 @@ function QueueCardTutor({ card }: { card: PublishedCard }): ReactElement {
   return (
     <TutorBar
       tutor={tutor}
+      card={card}
       isRevealed={card.revealed}
       // The buttons of others have letters for keys.
       takesKeyboard={card.isComparable || card.revealed}
@@ -183,17 +183,31 @@ function QueueSlideTutor({ slide }: { slide: QueueTutorSlide }): ReactElement {
 
 interface TutorBarProps extends Pick<TutorConversationViewProps, "placeholder" | "isBusy" | "status"> {
   tutor: CardTutor | SlideTutor;
+  card?: PublishedCard;
   /** Grades can be given. */
   isRevealed?: boolean;
   takesKeyboard?: boolean;
   hint?: string;
 }
 
-function TutorBar({ tutor, isRevealed = false, takesKeyboard = true, hint, ...view }: TutorBarProps): ReactElement {
+/** Who folds it away finds the conversation again. It goes with the card. */
+function TutorBar({ card, ...props }: TutorBarProps): ReactElement {
+  const isCollapsed = useReactive(isQueueTutorFooterCollapsed, [], "queueTutorBarCollapsed");
+  const { tutor } = props;
+  useEffect(() => () => tutor.dispose(), [tutor]);
+  return isCollapsed ? <SmallTutor card={card} /> : <OpenTutor {...props} />;
+}
+
+function OpenTutor({
+  tutor,
+  isRevealed = false,
+  takesKeyboard = true,
+  hint,
+  ...view
+}: Omit<TutorBarProps, "card">): ReactElement {
   const isVoiceOn = useReactive(isQueueTutorVoiceOn, [], "queueTutorVoiceOn");
   const field = useRef<HTMLTextAreaElement>(null);
   const footer = useRememberedHeight("expanded");
-  useEffect(() => () => tutor.dispose(), [tutor]);
   useEffect(() => {
     if (isVoiceOn) void tutor.startVoice();
   }, [isVoiceOn, tutor]);
@@ -203,7 +217,7 @@ function TutorBar({ tutor, isRevealed = false, takesKeyboard = true, hint, ...vi
   }, []);
   const { conversation } = tutor;
   // Who deletes a question with one press too many takes back no grade.
-  const hasTyped = useRef(false);
+  const hasTyped = useRef(conversation.input.getNonReactive() !== "");
   const shared = {
     ...view,
     tutor: conversation,
@@ -230,6 +244,7 @@ function TutorBar({ tutor, isRevealed = false, takesKeyboard = true, hint, ...vi
         {...shared}
         onCollapse={() => {
           void recordUsage("QueueTutorToolbarCollapsed");
+          tutor.stay();
           conversation.stopVoice();
           setQueueTutorFooterCollapsed(true);
         }}
