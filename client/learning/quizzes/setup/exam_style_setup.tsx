@@ -1,4 +1,4 @@
-import { type ReactElement, useRef, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
@@ -12,7 +12,7 @@ import { Switch } from "#client/ui/controls/switch.tsx";
 import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ExamPadFilledIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
-import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { closePopup, setCloseQuestion, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { getQuizExamCatalog } from "../writing/exam_catalog.ts";
 import { mayWriteQuiz } from "../writing/may_write_quiz.ts";
@@ -80,8 +80,16 @@ function ExamStyleQuizSetup({ sections, source, ...props }: ExamStyleQuizSetupPr
         : [...questionTypes, type],
     });
 
+  // What was written, or read from a former exam: pressing the choices again takes a moment only.
+  const hasText = (selection.exampleText + selection.focusText).trim() !== "";
+  useEffect(() => {
+    const question = hasText ? translate("Discard what you have chosen for this quiz?") : undefined;
+    setCloseQuestion(question, undefined, { acceptButtonLabel: translate("Discard") });
+  }, [hasText]);
+
   const start = async () => {
     const options = buildQuizOptionsFromStyle({ ...selection, focusBulletKeys: bulletKeysOfSelection(focus, topics) });
+    setCloseQuestion(undefined);
     await closePopup();
     if (section) await runLearnPdfSectionQuiz({ zib: source, section, options });
     else await runLearnPdfPracticeQuiz({ zib: source, sections, options });
