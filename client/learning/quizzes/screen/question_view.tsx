@@ -56,7 +56,8 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
 
   return (
     <QuestionFrame
-      name={question.id}
+      // A press on the other mode leaves the keys to its button.
+      name={`${question.id} ${mode}`}
       takesKeys={takesKeys}
       optionIds={isChoice ? options : []}
       onChoose={props.onSelect}
