@@ -370,7 +370,22 @@ test("lines change as asked, in one step; a reply that was cut can't take their 
   await page.getByRole("button", { name: "Discard" }).click();
   expect(await page.locator(".outline-line", { hasText: "It " }).count()).toBe(2);
 
-  await page.getByRole("button", { name: "Ask AI" }).click();
+  // Who looks something up in the notes finds again what they were typing. Escape throws it away.
+  const field = page.getByRole("textbox", { name: "Ask AI" });
+  const open = () => page.getByRole("button", { name: "Ask AI" }).click();
+  await open();
+  await press(page, "make them");
+  await page.locator(".outline-title").click();
+  await field.waitFor({ state: "detached" });
+  await line("It needs fuel").click();
+  await press(page, "End", "Shift+ArrowUp", "Shift+ArrowUp");
+  await open();
+  expect(await field.inputValue()).toBe("make them");
+  await press(page, "sort");
+  expect(await field.inputValue()).toBe("sort");
+  await press(page, "Escape");
+  await open();
+  expect(await field.inputValue()).toBe("");
   await page.getByRole("button", { name: "Clean up lecture notes" }).click();
   await page.getByRole("button", { name: "Try again" }).click();
   const prompts = () => backend.calls("ai_assistant").map(({ body }) => body.args.prompt);

@@ -105,8 +105,9 @@ function AskAi({ asked, rows, anchor, onClose }: AskAiProps): ReactElement {
         // A key that came with the answer has chosen nothing yet. While it writes, the first button is "Discard".
         const isForAnswer = event.key === "Enter" && !event.repeat && state.step === "written";
         if (isForAnswer && event.target === content.current) content.current.querySelector("button")?.focus();
-        if (event.key !== "Escape") return;
+        if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
         event.stopPropagation();
+        if (!isAsked) asking.setTyped("");
         onClose();
       }}
     >
@@ -127,7 +128,10 @@ function AskAi({ asked, rows, anchor, onClose }: AskAiProps): ReactElement {
 
 type Asking = ReturnType<typeof useAskAi>;
 
-function Question({ earlier, request, setRequest, submit, write }: Asking): ReactElement {
+function Question({ earlier, setRequest, setTyped, submit, typed, write }: Asking): ReactElement {
+  const field = useRef<HTMLInputElement>(null);
+  // Who wants something else than last time just types.
+  useLayoutEffect(() => field.current!.select(), []);
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the field in it has the focus */}
@@ -140,11 +144,12 @@ function Question({ earlier, request, setRequest, submit, write }: Asking): Reac
         }}
       >
         <TextField
+          ref={field}
           icon={SparklesOneIcon}
           aria-label={translate("Ask AI")}
           placeholder={translate("What should be done with these lines?")}
-          value={request}
-          onChange={setRequest}
+          value={typed}
+          onChange={setTyped}
         />
       </div>
       <div className="mt-1 flex flex-col items-stretch">

@@ -8,6 +8,7 @@ import { AiFeature } from "#client/settings/ai_features.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { isWritingOutside } from "#client/ui/focus/writing_outside.ts";
+import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { tutorQuestions } from "../needs.ts";
 import { type AskedNotes, type AssistantReply, runAskAiAssistant } from "./asked_notes.ts";
@@ -39,6 +40,9 @@ interface AskOptions {
 
 /** From what somebody wants to have done with their lines to what a model makes of them. */
 export function useAskAi({ asked, onClose, rows }: AskOptions) {
+  /** Who looks something up in the notes comes back to it. */
+  const [typed, setTyped] = useKeptDraft("askAi");
+  /** What was asked. */
   const [request, setRequest] = useState("");
   const [state, setState] = useState<State>({ step: "query" });
   const run = useRef<AbortController>(undefined);
@@ -80,6 +84,7 @@ export function useAskAi({ asked, onClose, rows }: AskOptions) {
     if (!prompt) return;
     again.current = () => submit(prompt);
     setRequest(prompt);
+    setTyped("");
     setState({ step: "writing", lines: [] });
     const others = earlier.filter((each) => each.text !== prompt);
     void lastUsedAIPrompts.set([{ text: prompt }, ...others].slice(0, MOST_REQUESTS), NOT_FOR_UNDO);
@@ -122,7 +127,7 @@ export function useAskAi({ asked, onClose, rows }: AskOptions) {
   const replace = async () =>
     asked.isUnchanged() ? accept((lines) => asked.replaceWith(lines)) : setState({ ...state });
   return {
-    ...{ accept, earlier, replace, request, setRequest, state, submit, write },
+    ...{ accept, earlier, replace, request, setRequest, setTyped, state, submit, typed, write },
     isWhole: state.step === "written" && !state.reply.wasCut && asked.isUnchanged(),
     tryAgain: () => void again.current(),
   };
