@@ -27,9 +27,9 @@ export function openOneByOneTextPracticeExamPDF(
   } else openPracticeExamWithOptions(examId, learnPdfZibId, options);
 }
 
-/** `visit`: where the user asked for it. */
+/** `visit`: where the user asked for it. It takes so long that people look away. */
 export const openQuizAfterWait = (visit: object, open: () => void): Promise<void> =>
-  openAfterWait(visit, open, { text: translate("Your quiz is ready."), label: translate("Open") });
+  openAfterWait(visit, open, { text: translate("Your quiz is ready."), label: translate("Open"), autoClose: false });
 
 /** For links to one of its questions. */
 export function openPracticeExamWithOptions(

@@ -66,8 +66,13 @@ export const practiseDeckAfterWait = (deck: ZibObject, visit: object, onOpened?:
     await onOpened?.();
   });
 
+/** They take so long that people look away. */
 export const practiseAfterWait = (visit: object, practise: () => Promise<void> | void): Promise<void> =>
-  openAfterWait(visit, practise, { text: translate("Your flashcards are ready."), label: translate("Practice") });
+  openAfterWait(visit, practise, {
+    text: translate("Your flashcards are ready."),
+    label: translate("Practice"),
+    autoClose: false,
+  });
 
 /** What is due, or everything when nothing is. Whoever asks for the deck learns now what an exam's plan would bring later. */
 async function practiseDeck(deck: ZibObject): Promise<void> {

@@ -1,16 +1,16 @@
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { toast } from "./toast.ts";
+import { type ToastOptions, toast } from "./toast.ts";
 
 /** `visit`: where the user asked for it. Whoever writes, or has gone elsewhere since, is only told. */
 export async function openAfterWait(
   visit: object,
   open: () => unknown,
-  { text, label }: { text: string; label: string },
+  { text, label, autoClose }: { text: string; label: string } & Pick<ToastOptions, "autoClose">,
 ): Promise<void> {
   if (pages().visit() === visit) await open();
-  else toast.success(text, { action: { label, run: () => void open() } });
+  else toast.success(text, { autoClose, action: { label, run: () => void open() } });
 }
 
 export const showAfterWait = (visit: object, note: ZibObject, open = () => note.zoomIntoZib()): Promise<void> =>
