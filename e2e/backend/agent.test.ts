@@ -200,6 +200,9 @@ test("what is written while a message waits for its picture stays in the field",
   await chat().locator("input[type=file]").first().setInputFiles(picture);
   const field = page.getByRole("textbox", { name: "Message" });
   await field.fill("What is this?");
+  // It belongs into another chat, and its picture goes along.
+  await page.getByRole("button", { name: "New Chat" }).click();
+  await page.locator("textarea:focus").waitFor();
   await press(page, "Enter", "Enter", " And then");
   await expect.poll(() => field.inputValue()).toBe("And then");
   await chat().getByText("What is this?").waitFor();

@@ -210,11 +210,14 @@ export class AIAgentController {
   startNewChat(): void {
     this.opening = undefined;
     this.finishLiveVoice();
-    this.images.clear();
     this.conversation.getNonReactive().stopStreaming();
     this.conversation.set(this.newConversation());
-    this.quotedSelection.set(undefined);
-    this.attachedZibIds.set([]);
+    // A question that is being written goes along, and so does what it is about.
+    if (this.input.getNonReactive().trim() === "") {
+      this.images.clear();
+      this.quotedSelection.set(undefined);
+      this.attachedZibIds.set([]);
+    }
     this.forgetOpenSession();
     this.closeHistoryPanel();
   }
