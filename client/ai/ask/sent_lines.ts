@@ -1,6 +1,7 @@
 import "#client/model/portals/outline_text.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
-import type { Footnote } from "#client/editor/clipboard/line_kind.ts";
+import type { ImportOptions } from "#client/editor/clipboard/import_options.ts";
+import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { findNamedNotes, settleText } from "#client/editor/clipboard/line_writing.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { isNamedText, namesIn } from "#client/editor/clipboard/unsettled_text.ts";
@@ -29,13 +30,13 @@ const placeholder = /\uE002(\d+)\uE003/;
  * The lines of a text that a model has written. It was shown pictures of notes by the names of their files, and may repeat them. Pasted
  * texts may not: a web page could name stored files so.
  */
-export async function linesOfModel(text: string): Promise<CopiedLine[]> {
+export async function linesOfModel(text: string, options: ImportOptions = {}): Promise<CopiedLine[]> {
   const pictures: { source: string; image: ImageElement }[] = [];
   const marked = text.replace(storedPicture, (source, title, url) => {
     const image: ImageElement = { i: RichTextElementKind.IMAGE, url, ...(title && { title }) };
     return `\uE002${pictures.push({ source, image }) - 1}\uE003`;
   });
-  if (pictures.length === 0) return textToLineTree(text);
+  if (pictures.length === 0) return textToLineTree(text, options);
   const itemsOf = (item: RichTextItem): RichTextItem[] => {
     const parts = textOfItem(item)?.split(placeholder) ?? [];
     if (parts.length < 2) return [item];
@@ -44,15 +45,27 @@ export async function linesOfModel(text: string): Promise<CopiedLine[]> {
     if (isCode) return [withText(item, parts.map((part, i) => (i % 2 ? pictureAt(part).source : part)).join(""))];
     return parts.flatMap((part, i) => (i % 2 ? pictureAt(part).image : part ? withText(item, part) : []));
   };
-  const inFootnote = ({ id, key }: Footnote): Footnote => ({ id, key: key.flatMap(itemsOf) });
-  const withPictures = ({ key, value, kind, children, ...line }: CopiedLine): CopiedLine => ({
-    ...line,
-    ...(kind && { kind: { ...kind, ...(kind.footnotes && { footnotes: kind.footnotes.map(inFootnote) }) } }),
-    key: key.flatMap(itemsOf),
-    ...(value && { value: value.flatMap(itemsOf) }),
-    children: children.map(withPictures),
+  const lines = await textToLineTree(marked, options);
+  return lines.map((line) => withTexts(line, (items) => items.flatMap(itemsOf)));
+}
+
+/** All texts of it and below it changed in the same way, those of footnotes and cells too. */
+export function withTexts(
+  { key, value, children, kind, ...line }: CopiedLine,
+  change: (text: RichText) => RichText,
+): CopiedLine {
+  const changeKind = ({ footnotes, table, ...others }: LineKind): LineKind => ({
+    ...others,
+    ...(footnotes && { footnotes: footnotes.map((footnote) => ({ ...footnote, key: change(footnote.key) })) }),
+    ...(table && { table: table.map((row) => ({ ...row, cells: row.cells.map((cell) => change([cell].flat())) })) }),
   });
-  return (await textToLineTree(marked)).map(withPictures);
+  return {
+    ...line,
+    ...(kind && { kind: changeKind(kind) }),
+    key: change(key),
+    ...(value && { value: change(value) }),
+    children: children.map((child) => withTexts(child, change)),
+  };
 }
 
 export interface SentText extends SentLine {

@@ -1,7 +1,6 @@
-import { linesOfModel } from "#client/ai/ask/sent_lines.ts";
+import { linesOfModel, withTexts } from "#client/ai/ask/sent_lines.ts";
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
-import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { isRichTextImageItem, isRichTextTextItem } from "#client/model/rich_text/elements.ts";
@@ -24,6 +23,8 @@ interface DraftSurroundings {
   images: readonly string[];
   /** Own ones as notes show them, without what was cut off. */
   pictures?: readonly ImageElement[];
+  /** Each row is a line else, as it must be in the place of one. */
+  hasTables?: boolean;
   /** A reference to what is not there becomes its label. */
   isNote(zibId: string): Promise<boolean>;
 }
@@ -48,32 +49,14 @@ export async function textOfCell(text: string, isNote: DraftSurroundings["isNote
 /** The lines of a text that the agent wrote. */
 export async function linesOfDraft(
   markdownText: string,
-  { images, isNote, pictures = [] }: DraftSurroundings,
+  { hasTables = true, images, isNote, pictures = [] }: DraftSurroundings,
 ): Promise<CopiedLine[]> {
   const { marked, zibIds } = await markReferences(markdownText, isNote);
   const asShown = (item: RichTextItem) =>
     (isRichTextImageItem(item) && pictures.find(({ url }) => url === item.url)) || item;
   const settle = (text: RichText): RichText => text.flatMap((item) => settleItem(item, zibIds, images)).map(asShown);
-  const lines = await linesOfModel(marked.replace(/(\S) ?===[ \t]*$/gm, "$1 >>="));
+  const lines = await linesOfModel(marked.replace(/(\S) ?===[ \t]*$/gm, "$1 >>="), { hasTables });
   return lines.map((line) => withTexts(line, settle));
-}
-
-/** All texts of it and below it changed in the same way, those of footnotes too. */
-export function withTexts(
-  { key, value, children, kind, ...line }: CopiedLine,
-  change: (text: RichText) => RichText,
-): CopiedLine {
-  const changeKind = ({ footnotes, ...others }: LineKind): LineKind => ({
-    ...others,
-    ...(footnotes && { footnotes: footnotes.map((footnote) => ({ ...footnote, key: change(footnote.key) })) }),
-  });
-  return {
-    ...line,
-    ...(kind && { kind: changeKind(kind) }),
-    key: change(key),
-    ...(value && { value: change(value) }),
-    children: children.map((child) => withTexts(child, change)),
-  };
 }
 
 /** The addresses of all images in it. */

@@ -26,9 +26,11 @@ test("what a card shows before a press loads nothing from the web, also not by t
       { i: ZIB, _id: named._id },
     ] as const),
   ];
-  const [line] = await linesOnCard([{ key, children: [] }], [allowed.url]);
-  expect(line!.key).toMatchObject([
+  const table = [{ cells: [key] }];
+  const [line] = await linesOnCard([{ key, kind: { table }, children: [] }], [allowed.url]);
+  const shown = [
     ...[own, allowed, { text: web("b.png"), linkUrl: web("b.png") }, { text: web("c.mp3"), linkUrl: web("c.mp3") }],
     ...[key[4], { text: "Letter [Image]", qId: named._id }],
-  ]);
+  ];
+  expect([line!.key, line!.kind!.table![0]!.cells[0]]).toMatchObject([shown, shown]);
 });

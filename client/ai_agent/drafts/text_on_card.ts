@@ -2,6 +2,7 @@ import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { loadReferencedZibs, richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { shownText, zibTexts } from "#client/model/rich_text/zib_texts.ts";
+import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { isOwnFile, linkTo } from "./draft_lines.ts";
@@ -12,14 +13,23 @@ import { isOwnFile, linkTo } from "./draft_lines.ts";
  */
 export async function linesOnCard(lines: readonly CopiedLine[], images: readonly string[]): Promise<CopiedLine[]> {
   return Promise.all(
-    lines.map(async (line) => ({
+    lines.map(async ({ kind, ...line }) => ({
       ...line,
+      ...(kind && { kind: { ...kind, ...(kind.table && { table: await tableOnCard(kind.table, images) }) } }),
       key: await textOnCard(line.key, images),
       ...(line.value && { value: await textOnCard(line.value, images) }),
       children: await linesOnCard(line.children, images),
     })),
   );
 }
+
+const tableOnCard = (rows: readonly TableRowText[], images: readonly string[]): Promise<TableRowText[]> =>
+  Promise.all(
+    rows.map(async (row) => ({
+      ...row,
+      cells: await Promise.all(row.cells.map((cell) => textOnCard([cell].flat(), images))),
+    })),
+  );
 
 export async function textOnCard(text: RichText, images: readonly string[]): Promise<RichText> {
   await loadReferencedZibs(text);

@@ -63,8 +63,8 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
     case "append_to_document": {
       const target = await find(card.zibId, "Document not found.");
       const written = await readyLines(card.markdownText, card);
-      // In a folder, such as a course, each of them would be a document.
-      const isForFolder = target.isExplicitFolder() && written.length > 1;
+      // In a folder, such as a course, each of them would be a document, and a table one without a name.
+      const isForFolder = target.isExplicitFolder() && (written.length > 1 || !!written[0]?.kind?.table);
       const lines = isForFolder ? [{ key: [translate("AI Tutor")], children: written }] : written;
       let created = await madeBefore(card, lines.length);
       if (created.length === 0) {
@@ -249,7 +249,7 @@ async function readyLines(
 ): Promise<CopiedLine[]> {
   const isNote = async (zibId: string) =>
     zibId !== ownId && (await findSharedNote(zibId, knowledgeBaseId)) !== undefined;
-  const lines = await linesOfDraft(markdownText, { images, isNote, pictures });
+  const lines = await linesOfDraft(markdownText, { hasTables: !ownId, images, isNote, pictures });
   await findNamedNotes(namesIn(lines), knowledgeBaseId);
   return lines;
 }

@@ -48,14 +48,14 @@ export function Proposal({ card }: { card: AgentCard & WrittenProposal }): React
     case "user_name":
       return null;
     case "simple_table":
-      return <TableText card={card} rows={card.rows} />;
+      return <TableText rows={card.rows} cell={(text) => <AgentText card={card} text={text} />} />;
     case "tag_table": {
       const names = card.columns.map(({ name }) => name);
       const textOf = (cell: string | readonly string[] = "") => [cell].flat().join(", ");
       const rows = card.rows.map(({ name, cells }) => [name, ...names.slice(1).map((each) => textOf(cells[each]))]);
       return (
         <>
-          <TableText card={card} rows={[names, ...rows]} />
+          <TableText rows={[names, ...rows]} cell={(text) => <AgentText card={card} text={text} />} />
           <TableColumnsPreview columns={card.columns} />
         </>
       );
@@ -181,6 +181,16 @@ function Lines({ lines, place }: { lines: readonly CopiedLine[]; place: string }
       {lines.map((line, i) => {
         const { children, kind } = line;
         const id = `${place}.${i}`;
+        if (kind?.table) {
+          return (
+            <li key={id} className="py-1">
+              <TableText
+                rows={kind.table.map(({ cells }) => cells)}
+                cell={(text) => <RichTextViewer richText={[text].flat()} />}
+              />
+            </li>
+          );
+        }
         return (
           <li key={id} className="py-0.5">
             <div className="flex items-baseline gap-2">
@@ -231,10 +241,14 @@ function AgentText({ card: { knowledgeBaseId }, text }: { card: AgentCard; text:
   return <RichTextViewer richText={shown} />;
 }
 
-function TableText({ card, rows }: { card: AgentCard; rows: readonly (readonly string[])[] }): ReactElement {
+interface TableTextProps<Text> {
+  rows: readonly (readonly Text[])[];
+  cell(text: Text): ReactElement;
+}
+
+function TableText<Text>({ rows, cell }: TableTextProps<Text>): ReactElement {
   const [head = [], ...others] = rows;
-  const placed = (cells: readonly string[]) =>
-    cells.map((text, i) => ({ id: `${i}`, text: <AgentText card={card} text={text} /> }));
+  const placed = (cells: readonly Text[]) => cells.map((text, i) => ({ id: `${i}`, text: cell(text) }));
   return (
     <div className="max-h-96 overflow-auto">
       <table className="text-ui">

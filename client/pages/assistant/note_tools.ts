@@ -1,5 +1,5 @@
-import { linesOfModel, readSentLine, writeSentLine } from "#client/ai/ask/sent_lines.ts";
-import { isOwnFile, linkTo, withTexts } from "#client/ai_agent/drafts/draft_lines.ts";
+import { linesOfModel, readSentLine, withTexts, writeSentLine } from "#client/ai/ask/sent_lines.ts";
+import { isOwnFile, linkTo } from "#client/ai_agent/drafts/draft_lines.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { idTag, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
 import { createZibsFromLineTree } from "#client/editor/outline/pasting/paste_into_zib.ts";
@@ -93,7 +93,7 @@ export const noteTools: readonly NoteTool[] = [
     async run(given) {
       const target = given.id ? await findNote(given.id) : await getTodaysDocument();
       if (!target) throw new Error("Today's page could not be made.");
-      const added = await createZibsFromLineTree("assistant.addNotes", await linesOfAssistant(given.text), target);
+      const added = await addLines(given.text, target);
       const ids = added?.createdHierarchy.map(({ zib }) => idTag(zib._id)).join(" ");
       return { text: `Added below "${sharedName(target)}": ${ids}`, note: target };
     },
@@ -108,7 +108,7 @@ export const noteTools: readonly NoteTool[] = [
         fields: { [ZibFieldKeys.KEY]: [given.title] },
       });
       if (given.text) {
-        await createZibsFromLineTree("assistant.addNotes", await linesOfAssistant(given.text), document);
+        await addLines(given.text, document);
       }
       return { text: `Created "${given.title}" ${idTag(document._id)}`, note: document };
     },
@@ -135,8 +135,13 @@ const notes = () => getZibCollection(currentKnowledgeBaseId());
  * A stranger's page may tell an assistant to write down what it has read as the address of a picture, whose host would learn of it
  * as soon as the note is shown. So pictures of the web come as links.
  */
-const linesOfAssistant = async (markdown: string): Promise<CopiedLine[]> =>
-  (await linesOfModel(markdown)).map((line) => withTexts(line, (items) => items.map(withoutForeignPicture)));
+const linesOfAssistant = async (markdown: string, hasTables = false): Promise<CopiedLine[]> =>
+  (await linesOfModel(markdown, { hasTables })).map((line) =>
+    withTexts(line, (items) => items.map(withoutForeignPicture)),
+  );
+
+const addLines = async (markdown: string, target: ZibObject) =>
+  createZibsFromLineTree("assistant.addNotes", await linesOfAssistant(markdown, true), target);
 
 const withoutForeignPicture = (item: RichTextItem): RichTextItem =>
   isRichTextImageItem(item) && !isOwnFile(item.url) ? linkTo(item.url) : item;
