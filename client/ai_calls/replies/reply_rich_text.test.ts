@@ -36,7 +36,16 @@ test.each<[string, unknown]>([
   ["Costs $5 and $10, $x^2$", ["Costs $5 and $10, ", { i: "x", text: "x^2" }]],
   ["Na$^+$, K$^+$", ["Na", { i: "x", text: "^+" }, ", K", { i: "x", text: "^+" }]],
   ["SO$_{4}$ and H$_{2}$O", ["SO", { i: "x", text: "_{4}" }, " and H", { i: "x", text: "_{2}" }, "O"]],
-  ["US$5 and CA$10", ["US$5 and CA$10"]],
+  ["$H_2$O, 2$H_2O$", [{ i: "x", text: "H_2" }, "O, 2", { i: "x", text: "H_2O" }]],
+  ["$Ca^{2+}$ATPase, $10^{-3}$M", [{ i: "x", text: "Ca^{2+}" }, "ATPase, ", { i: "x", text: "10^{-3}" }, "M"]],
+  ...[
+    "US$5 and CA$10",
+    "US$5_000 and CA$10",
+    "US$10^6–US$10^7",
+    "cp $SRC_DIR/$FILE",
+    "=$A$1+$B$2",
+    "=$B$1*(1+$C$1)^$D$1",
+  ].map((signs): [string, unknown] => [signs, [signs]]),
   ["price ($) and cost ($)", ["price ($) and cost ($)"]],
   ["\\[a_b\\]", [{ i: "x", text: "a_b", block: true }]],
   [

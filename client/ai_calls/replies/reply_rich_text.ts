@@ -33,6 +33,8 @@ const PIECE = new RegExp(
     /\\\((?<round>(?:(?!\\[()])[\s\S])+)\\\)|(?<![\w$])\$(?<dollars>(?![\s)])(?:[^$\\\n]|\\.)+)(?<!\s)\$(?![\w$])/,
     // An index or a charge, as in "CO$_2$".
     /(?<=[\w)\]])\$(?<script>[_^](?:[^$\\\n]|\\.)+)(?<!\s)\$(?![\d$])/,
+    // With a letter or digit beside it, as "$H_2$O". References to cells and names of variables are none.
+    /\$(?<touched>(?=[^$\s]*\^|[^$\s\d][^$\s]*_[\d{])(?:[^$\\\s]|\\.)+)(?<!\^|[^^][-+*/=(:,;&])\$(?![\d$])/,
     /\\(?<sign>[\\`*_~$[\](){}!#+.>-])/,
     /<img(?<number>\d+)>/,
     /!\[(?<alt>[^[\]\n]*)\]\((?<source>[^()\s]+)\)/,
@@ -72,7 +74,7 @@ export function richTextOfReply(reply: string, options: ReplyTextOptions = {}): 
     if (piece.times) return [marked(piece.times, marks)];
     if (piece.sign) return [marked(piece.sign, marks)];
     if (piece.code) return [marked(piece.code, { ...marks, [INLINE_CODE]: true })];
-    const latex = piece.block ?? piece.bracketed ?? piece.round ?? piece.dollars ?? piece.script;
+    const latex = piece.block ?? piece.bracketed ?? piece.round ?? piece.dollars ?? piece.script ?? piece.touched;
     if (latex) {
       const isBlock = piece.block !== undefined || piece.bracketed !== undefined;
       const cId = marks[CLOZE];
