@@ -10,6 +10,14 @@ test("a word is explained in its sentence", () => {
   expect(extractSentenceAroundWord(`${"a".repeat(350)} word`, 351, 4).sentence).toHaveLength(305);
 });
 
+test.each([
+  ["Give 0.5 mg of adrenaline, e.g. into the thigh. Then wait.", "Give 0.5 mg of adrenaline, e.g. into the thigh."],
+  ["Wait. It is called adrenaline.[1] Then", "It is called adrenaline."],
+  ["Hormones → adrenaline (a hormone)", "adrenaline (a hormone)."],
+])("in “%s” the sentence is “%s”", (text, sentence) => {
+  expect(extractSentenceAroundWord(text, text.indexOf("adrenaline"), 10).sentence).toBe(sentence);
+});
+
 test("only whole words that name a concept become references, and a cloze stays one", () => {
   const cloze = { i: "m" as const, text: "atp", cId: "1" };
   const reference = { i: "q", _id: "c" };

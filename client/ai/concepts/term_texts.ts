@@ -1,8 +1,11 @@
 import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, type TextElement } from "#client/records/rich_text.ts";
 import { findWordMatches } from "./index/term_places.ts";
+import { sentenceAt } from "./read_text.ts";
 
-const SENTENCE_END = /[.!?。！？；…।؟→←↔\n]/;
+const BREAK = /[→←↔\n]/;
+/** With what stands behind it, such as the sign of a footnote. */
+const END_OF_SENTENCE = /[.!?。！？；…।؟][^\p{L}\p{N}]*$/u;
 const LETTERS_AROUND = 300;
 
 /** The sentence in which a word stands, and the same with the word between asterisks. */
@@ -13,10 +16,15 @@ export function extractSentenceAroundWord(
 ): { sentence: string; markedSentence: string } {
   const end = start + length;
   let [from, to] = [start, end];
-  while (from > Math.max(0, start - LETTERS_AROUND) && !SENTENCE_END.test(text[from - 1]!)) from--;
-  while (to < Math.min(text.length, end + LETTERS_AROUND) && !SENTENCE_END.test(text[to]!)) to++;
-  const marked = `${text.slice(from, start)}*${text.slice(start, end)}*${text.slice(end, to)}`;
-  return { sentence: `${text.slice(from, to).trim()}.`, markedSentence: `${marked.trim()}.` };
+  while (from > Math.max(0, start - LETTERS_AROUND) && !BREAK.test(text[from - 1]!)) from--;
+  while (to < Math.min(text.length, end + LETTERS_AROUND) && !BREAK.test(text[to]!)) to++;
+  const around = text.slice(from, to);
+  const first = sentenceAt(around, start - from)?.start ?? 0;
+  const last = sentenceAt(around, end - 1 - from)?.end;
+  const sentence = around.slice(first, last).replace(END_OF_SENTENCE, "").trimEnd();
+  const word = start - from - first;
+  const marked = `${sentence.slice(0, word)}*${sentence.slice(word, word + length)}*${sentence.slice(word + length)}`;
+  return { sentence: `${sentence}.`, markedSentence: `${marked}.` };
 }
 
 const LONGEST_TERM = 100;
