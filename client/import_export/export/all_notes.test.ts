@@ -24,6 +24,18 @@ test("events of the calendar go out with their days and notes, and pages that ho
   expect(await exportAll(owner)).toEqual({ "Calendar.txt": "Dentist · Wed, Mar 4, 2020\n    Bring the X-ray\n" });
 });
 
+test("the first export after a start has the pages that are only named elsewhere, with what is written in them", async () => {
+  const { createZib, flush } = await openModel(server);
+  const { createRichTextWithSingleReferenceFromId } = await import("#client/model/rich_text/elements.ts");
+  const owner = "userC";
+  const trip = await createZib(owner, { key: ["Trip"] });
+  await createZib(owner, { parent: trip._id, key: ["Take the passport"] });
+  await createZib(owner, { key: ["packed for ", ...createRichTextWithSingleReferenceFromId(trip._id)] });
+  await flush();
+  await openModel(server);
+  expect(await exportAll(owner)).toMatchObject({ "Trip.txt": "Take the passport\n" });
+});
+
 test("rows go out with what their table leaves out: by a filter, in a hidden column, or as a list", async () => {
   const { createZib, flush } = await openModel(server);
   const { createBlankTable } = await import("#client/model/tables/new_tables.ts");

@@ -203,7 +203,7 @@ async function holdsMore(row: ZibObject, isSeen: (columnId?: string) => boolean)
 /** `isAtTop`: there, other notes are pages too. */
 function isExportableDocument(zib: ZibObject, isAtTop = false): boolean {
   if (zib.isPortal()) return false;
-  if (zib.isPowerup() && zib.childrenZibUnsortedIds().length === 0) return false;
+  if (zib.isPowerup() && !zib.hasChildren()) return false;
   return isAtTop || (zib.isTaggedAsDocument() && !zib.isPowerupHiddenInEditor());
 }
 
@@ -212,7 +212,7 @@ async function isOnlyName(zib: ZibObject): Promise<boolean> {
   // The program's own lines there are slots, and portals to what has the powerup. Events of the calendar stand there too.
   if (zib.isPowerupHiddenInEditor())
     return (await zib.childrenZibAsync()).every((line) => line.isPowerup() || line.getIsSlot() || line.isPortal());
-  if (zib.isTaggedAsDocument() || zib.childrenZibUnsortedIds().length > 0 || zib.value?.length) return false;
+  if (zib.isTaggedAsDocument() || zib.hasChildren() || zib.value?.length) return false;
   if (zib.getAliases().length > 0) return false;
   if (zib.isTextEmpty()) return true;
   const users = await Promise.all([zib.referencedZibIdsAsync(), zib.typeChildrenZibIdsAsync()]);
