@@ -660,12 +660,16 @@ test("the name of a table is typed at once after a click on it, and no cell is w
   expect((await cells())[1]).toContain("emma");
 });
 
-test("a document with tables opens where it was read last, though their heights are not known yet", async () => {
-  await writeDocument(page, "Timetables", "");
+async function pasteNineTables(): Promise<void> {
   const table = (number: number) =>
     `<p>Line ${number}</p><table>${Array.from({ length: 9 }, (_, row) => `<tr><td>${number}.${row}</td><td>b</td></tr>`).join("")}</table>`;
   await paste(page, { "text/html": Array.from({ length: 9 }, (_, number) => table(number)).join("") });
   await page.locator(".outline-table").first().waitFor();
+}
+
+test("a document with tables opens where it was read last, though their heights are not known yet", async () => {
+  await writeDocument(page, "Timetables", "");
+  await pasteNineTables();
   const cell = page.locator(".outline-table-cell", { hasText: "8.1" });
   const top = async () => Math.round((await cell.boundingBox())?.y ?? -1);
   await expect
@@ -710,4 +714,26 @@ test("a column is named by keys from its name, where letters write over none of 
   await shown("Name|Column 1|Column 2", "abc|def*|", "||", "||");
   await press(page, "Enter", "Enter", "year", "Enter");
   await shown("Name|year|Column 2", "abc|def*|", "||", "||");
+});
+
+test("a long table stands still where it was left, though it is taken to be lower now", async () => {
+  await writeDocument(page, "Long", "");
+  const row = `<tr><td>a</td><td>${"many words ".repeat(40)}</td></tr>`;
+  await paste(page, { "text/html": `<table>${row.repeat(100)}</table>` });
+  const table = page.locator(".outline-table");
+  await table.hover();
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, 2000);
+      return table.evaluate((element) => element.getBoundingClientRect().bottom < innerHeight);
+    })
+    .toBe(true);
+  await page.locator("aside [data-row]", { hasText: "Timetables" }).click();
+  await page.locator(".outline-title", { hasText: "Timetables" }).waitFor();
+  await page.locator("aside [data-row]", { hasText: "Long" }).click();
+  await table.waitFor();
+  await page.waitForTimeout(1000);
+  const drawn = await table.elementHandle();
+  await page.waitForTimeout(500);
+  expect(await drawn!.evaluate((element) => element.isConnected)).toBe(true);
 });

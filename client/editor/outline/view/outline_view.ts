@@ -187,7 +187,7 @@ export class OutlineView {
     this.isWidthNew = false;
     if (node) {
       // Lines that were never on screen have a guessed height, so the way there is measured once they are.
-      this.viewTop = layout.top(node.row) - line.top;
+      this.viewTop = layout.top(node.row) - Math.max(line.top, -layout.height(node.row));
       this.update();
       this.bringTo(node, line.top);
     } else scroller.scrollTop = scrollTop;
@@ -195,10 +195,14 @@ export class OutlineView {
     this.followView();
   }
 
-  /** A row that is in the page, to this distance from the top of the view, which may have become lower than that. */
+  /**
+   * A row that is in the page, to this distance from the top of the view, which may have become lower than that. So may the row:
+   * it never ends above the view, where a table would leave the page and come back with each look at its place.
+   */
   private bringTo(node: EditorTreeNode, top: number): void {
     const view = this.scroller.getBoundingClientRect();
-    this.scroller.scrollTop += this.boxOf(node).top - view.top - (top < view.height ? top : view.height / 2);
+    const box = this.boxOf(node);
+    this.scroller.scrollTop += box.top - view.top - (top < view.height ? Math.max(top, -box.height) : view.height / 2);
   }
 
   /** The first lines are above the visible part. */
