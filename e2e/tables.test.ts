@@ -716,6 +716,27 @@ test("a column is named by keys from its name, where letters write over none of 
   await shown("Name|year|Column 2", "abc|def*|", "||", "||");
 });
 
+test("the page of the day stays at its end, where one goes on writing, while its tables are drawn", async () => {
+  const today = page.locator("aside").getByText("Today", { exact: true });
+  await today.click();
+  await page.locator(".outline-title", { hasNotText: "Timetables" }).waitFor();
+  await page.locator("main .outline-text:focus").waitFor();
+  await pasteNineTables();
+  await page.locator("main").hover();
+  await page.mouse.wheel(0, 300);
+  await page.waitForTimeout(500);
+  await page.locator("aside [data-row]", { hasText: "Timetables" }).click();
+  await page.locator(".outline-title", { hasText: "Timetables" }).waitFor();
+  await today.click();
+  const caret = page.locator("main .outline-text:focus, main .outline-table-cell.is-active");
+  await caret.waitFor();
+  // The tables have their heights by then.
+  await page.waitForTimeout(1500);
+  const place = await caret.boundingBox();
+  expect(place?.y).toBeGreaterThan(0);
+  expect(place?.y).toBeLessThan(await page.evaluate(() => innerHeight));
+});
+
 test("a long table stands still where it was left, though it is taken to be lower now", async () => {
   await writeDocument(page, "Long", "");
   const row = `<tr><td>a</td><td>${"many words ".repeat(40)}</td></tr>`;

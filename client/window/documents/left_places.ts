@@ -9,9 +9,8 @@ import {
   isKeyboardElsewhere,
   keepCaret,
   listenToCaret,
-  nextPress,
 } from "../panes/pane_carets.ts";
-import { focusIdOfOutline } from "../panes/pane_focus.ts";
+import { focusIdOfOutline, nextPress } from "../panes/pane_focus.ts";
 import { isCaretInView } from "../panes/places_in_panes.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 import { noteReadingPlace, readingPlaceOf } from "./reading_places.ts";

@@ -13,7 +13,7 @@ import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import type { PaneDescriptor } from "../tabs/window_tree.ts";
-import { controllerOfPane, focusIdOfOutline, focusIdOfPane, SIDE_PANE } from "./pane_focus.ts";
+import { controllerOfPane, focusIdOfOutline, focusIdOfPane, nextPress, SIDE_PANE } from "./pane_focus.ts";
 import { sideDocument } from "./side_document.ts";
 
 export interface Caret {
@@ -174,13 +174,6 @@ function leaveKeyboard(): void {
 
 function enterFirstLine(outline: HierarchyEditorTreeController): void {
   outline.focus.focusOn(outline.display?.linesInView()[0] ?? outline.tree.root);
-}
-
-/** Aborted by the next press of the pointer: it says by itself where to go on, or begins to select something. */
-export function nextPress(target: EventTarget): AbortSignal {
-  const pressed = new AbortController();
-  target.addEventListener("pointerdown", () => pressed.abort(), { capture: true, once: true });
-  return pressed.signal;
 }
 
 /** In a field, in what waits for an answer, or on its way through rows. Not in a pane that was left for another one. */

@@ -50,13 +50,21 @@ export function writtenOutlineOf(paneId: string): HierarchyEditorTreeController 
   });
 }
 
-/** Once the document is there. */
+/** Once the document is there and stands still. Whoever presses something meanwhile goes on there. */
 export async function goOnWriting(paneId: string, zibId: string): Promise<void> {
+  const pressed = nextPress(window);
   const outline = await controllerOfPane(paneId, zibId);
   if (!outline) return;
-  await outline.display?.opened;
+  await outline.display?.placed;
   await outline.grower.whenDone();
-  goToLastLine(outline);
+  if (!pressed.aborted) goToLastLine(outline);
+}
+
+/** Aborted by the next press of the pointer: it says by itself where to go on, or begins to select something. */
+export function nextPress(target: EventTarget): AbortSignal {
+  const pressed = new AbortController();
+  target.addEventListener("pointerdown", () => pressed.abort(), { capture: true, once: true });
+  return pressed.signal;
 }
 
 /** Puts the caret behind the last line, or makes the first one. */
