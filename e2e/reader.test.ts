@@ -88,6 +88,22 @@ test("what is marked in a PDF stays, with its note, after the application was ki
   await expect.poll(async () => (await marks().boundingBox())!.y).toBeGreaterThan(0);
 });
 
+test("the notes beside a PDF are those of the one that is open, and what is typed first is a line below their title", async () => {
+  const notes = page.getByRole("complementary", { name: "Notes" });
+  const title = notes.locator(".outline-title");
+  await dropPdf(page, "Nerves.pdf", await writtenPdf(["A nerve."]));
+  await expect.poll(() => title.textContent()).toBe("Nerves");
+  await openPdf(1);
+  await page.getByRole("toolbar", { name: "Reading tools" }).getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Notes" }).click();
+  await press(page, "reflex arc");
+  await notes.locator(".outline-text", { hasText: "reflex arc" }).waitFor();
+  expect(await title.textContent()).toBe("Nerves");
+  await press(page, "Alt+ArrowLeft");
+  await expect.poll(() => title.textContent()).toBe("Cells");
+  await openPdf();
+});
+
 test("printed pages show what is marked on them", async () => {
   await page.evaluate(() => {
     const held = globalThis as unknown as { finishPrinting?(): void };

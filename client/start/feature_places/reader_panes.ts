@@ -7,7 +7,8 @@ import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { openDocument } from "#client/window/documents/open_document.ts";
 import { findZib } from "#client/window/looks/note_look.ts";
 import { openEditorForSourcesOnSide } from "#client/window/panes/notes_pane.ts";
-import { focusLine, SIDE_PANE } from "#client/window/panes/pane_focus.ts";
+import { typingAhead } from "#client/window/panes/pane_carets.ts";
+import { beginLastLine, focusLine, goOnWriting, SIDE_PANE } from "#client/window/panes/pane_focus.ts";
 import { setSidebarDocument } from "#client/window/panes/side_document.ts";
 import { keepTypedKeys } from "#client/window/panes/typed_ahead.ts";
 import { panes } from "#client/window/tabs/window_tabs.ts";
@@ -66,8 +67,9 @@ export function provideReaderPanes(): void {
       if (Env.mobile.mode.isPhone && besideId && !panes.findShowing(source._id, "editor"))
         openDocument(source, { prefix: "editor", paneId: besideId, inNewPane: true, isPaired: true });
       const paneId = panes.findShowing(source._id, "editor") ?? SIDE_PANE;
-      if (paneId === SIDE_PANE) setSidebarDocument(source._id);
+      if (paneId === SIDE_PANE) setSidebarDocument(source._id, source._id);
       else panes.focus(paneId);
+      if (line._id === source._id) return typingAhead(() => goOnWriting(paneId, source._id, beginLastLine));
       // The notes may still be on their way to the screen.
       if (!(document.activeElement instanceof HTMLElement && document.activeElement.isContentEditable)) keepTypedKeys();
       focusLine(paneId, source._id, line._id, END_OF_TEXT);

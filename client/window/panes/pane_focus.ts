@@ -51,13 +51,13 @@ export function writtenOutlineOf(paneId: string): HierarchyEditorTreeController 
 }
 
 /** Once the document is there and stands still. Whoever presses something meanwhile goes on there. */
-export async function goOnWriting(paneId: string, zibId: string): Promise<void> {
+export async function goOnWriting(paneId: string, zibId: string, enter = goToLastLine): Promise<void> {
   const pressed = nextPress(window);
   const outline = await controllerOfPane(paneId, zibId);
   if (!outline) return;
   await outline.display?.placed;
   await outline.grower.whenDone();
-  if (!pressed.aborted) goToLastLine(outline);
+  if (!pressed.aborted) enter(outline);
 }
 
 /** Aborted by the next press of the pointer: it says by itself where to go on, or begins to select something. */
@@ -72,6 +72,12 @@ export function goToLastLine({ edits, focus, tree }: HierarchyEditorTreeControll
   const last = tree.root.childrenNodes.at(-1);
   if (last) focus.focusOn(last);
   else edits.insertZibAtEnd();
+}
+
+/** Whatever the last line says, the next words are no part of it. */
+export function beginLastLine(outline: HierarchyEditorTreeController): void {
+  if (outline.readOnly) goToLastLine(outline);
+  else outline.edits.insertZibAtEnd();
 }
 
 /** Nothing when the pane has gone on to something else before the outline was there. */

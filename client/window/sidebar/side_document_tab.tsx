@@ -1,15 +1,17 @@
 import { type ReactElement, useEffect } from "react";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { ExpandOneIcon } from "#client/ui/icons/icons.ts";
 import { type RightSidebarTab, RightSidebarTabId } from "#client/ui/registries/right_sidebar_tabs.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { DocumentView } from "../documents/lazy_document_view.tsx";
 import { openDocument } from "../documents/open_document.ts";
 import { ErrorBoundary } from "../errors/error_boundary.tsx";
 import { findZib } from "../looks/note_look.ts";
 import { followCaretOf } from "../panes/pane_carets.ts";
 import { SIDE_PANE } from "../panes/pane_focus.ts";
-import { setSidebarDocument, sideDocument } from "../panes/side_document.ts";
+import { sideDocument, sideSource } from "../panes/side_document.ts";
 import { panes } from "../tabs/window_tabs.ts";
 
 export const sideDocumentTab: RightSidebarTab = {
@@ -24,7 +26,23 @@ export const sideDocumentTab: RightSidebarTab = {
   },
 };
 
-const forget = () => sideDocument.set(undefined);
+function forget(): void {
+  sideDocument.set(undefined);
+  sideSource.set(undefined);
+}
+
+/** The notes of the same source, from nearer or further away. */
+const zoomTo = (zibId: string) => sideDocument.set(zibId);
+
+Tracker.autorun(() => {
+  const left = sideSource.get();
+  if (!left || panes.openDocumentIds.includes(left)) return;
+  const { zibId, prefix } = panes.focusedPane ?? {};
+  const zib = zibId && !prefix && findZib(zibId);
+  if (!zib || zib.isDrawing() || !sourceViews.viewOf(zib, prefix)) return;
+  sideDocument.set(zibId);
+  sideSource.set(zibId);
+}, "sideSource");
 
 function SideDocument(): ReactElement | null {
   const zibId = sideDocument.useHook();
@@ -32,7 +50,7 @@ function SideDocument(): ReactElement | null {
   if (!zibId) return null;
   return (
     <ErrorBoundary key={zibId}>
-      <DocumentView paneId={SIDE_PANE} zibId={zibId} openNote={setSidebarDocument} closePane={forget} />
+      <DocumentView paneId={SIDE_PANE} zibId={zibId} openNote={zoomTo} closePane={forget} />
     </ErrorBoundary>
   );
 }
@@ -40,7 +58,7 @@ function SideDocument(): ReactElement | null {
 function OpenAsPage(): ReactElement {
   const open = () => {
     const zib = findZib(sideDocument.getNonReactive() ?? "");
-    sideDocument.set(undefined);
+    forget();
     if (zib) openDocument(zib);
   };
   return <IconButton icon={ExpandOneIcon} label={translate("Open as page")} onClick={open} />;
