@@ -101,6 +101,15 @@ test("a lecture is recorded beside its notes, and each note plays what was said 
   await recorderOf(page).getByRole("button", { name: "Finish" }).waitFor();
   await press(page, " by leaves");
   await expect.poll(() => indentedLines(page)).toEqual(["Light is caught by leaves"]);
+
+  // Alone in the window, the recording brings its notes for what is typed next.
+  await recorderOf(page).getByRole("button", { name: "Finish" }).click();
+  await page.getByRole("button", { name: "New tab" }).click();
+  await page.locator("aside [data-row]", { hasText: "Recording" }).click();
+  await expect.poll(() => page.locator("[data-pane-id]").count()).toBe(1);
+  await page.getByRole("button", { name: "Record more" }).click();
+  await press(page, "by day");
+  await expect.poll(() => indentedLines(page)).toEqual(["Light is caught by leaves", "by day"]);
 });
 
 test("who plays a sound or a film within the notes goes on writing them", async () => {

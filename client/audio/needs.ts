@@ -18,6 +18,8 @@ export const sourceReaders = service<{
   openPDFOrWebOrAudioReader(source: ZibObject, focusId?: FocusId, options?: OpenReaderOptions): Promise<void>;
   /** Wherever it is shown. */
   close?(source: ZibObject): void;
+  /** Shows notes beside a source, with the caret in a new last line. Whoever writes elsewhere goes on there. */
+  writeBeside?(notes: ZibObject): Promise<void>;
 }>("sourceReaders", {
   openPDFOrWebOrAudioReader: (source, _, { forceOtherPane, fromDocumentSourcePill } = {}) =>
     source.zoomIntoZib({ openInNewPane: forceOtherPane || !!fromDocumentSourcePill }),

@@ -11,14 +11,18 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { keepFocus } from "#client/ui/focus/keep_focus.ts";
+import { isWritingOutside } from "#client/ui/focus/writing_outside.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 import { DownloadIcon, FileIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
+import { sourceReaders } from "../needs.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { getOrCreateAudioLoadedFlag, useSharedAudioPlayer } from "../player/current_player.ts";
+import { notesOf } from "../recording/open_recording.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
 import { processingStateOf } from "../transcripts/processing.ts";
@@ -179,7 +183,9 @@ function RecordMore({ recording, focusId }: { recording: ZibObject; focusId: Foc
     setStarting(true);
     try {
       const { continueRecording } = await import("../recording/start_recording.ts");
-      await continueRecording(recording._id, focusId);
+      const hasStarted = await continueRecording(recording._id, focusId);
+      const notes = hasStarted && (await notesOf(recording));
+      if (notes) await sourceReaders().writeBeside?.(notes);
     } catch (error) {
       toast.error(messageOf(error));
     } finally {
@@ -194,7 +200,8 @@ function RecordMore({ recording, focusId }: { recording: ZibObject; focusId: Foc
       disabled={isWriting}
       // Whoever writes in the notes beside it writes on.
       onMouseDown={keepFocus}
-      onClick={() => void record()}
+      // What others type until the sound comes in is meant for the notes.
+      onClick={() => void (isWritingOutside(null) ? record() : holdingKeys(record))}
     >
       {translate("Record more")}
     </Button>

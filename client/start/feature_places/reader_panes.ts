@@ -2,6 +2,7 @@ import { sourceReaders } from "#client/audio/needs.ts";
 import { showSetTagPopup } from "#client/finder/lazy_screens.ts";
 import { documentTags, notesBeside, readerPanes } from "#client/reader/needs.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
+import { isWritingOutside } from "#client/ui/focus/writing_outside.ts";
 import { closeRightSidebar } from "#client/ui/registries/right_sidebar_tabs.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { openDocument } from "#client/window/documents/open_document.ts";
@@ -116,6 +117,16 @@ export function provideReaderPanes(): void {
     close(source) {
       const paneId = panes.findShowing(source._id);
       if (paneId) panes.close(paneId);
+    },
+    async writeBeside(notes) {
+      // The recorder has the screen.
+      if (Env.mobile.mode.isPhone) return;
+      const { focusedPaneId } = panes;
+      const paneId = panes.findShowing(notes._id) ?? openDocument(notes, { inNewPane: true });
+      if (!paneId) return;
+      if (isWritingOutside(null)) panes.focus(focusedPaneId ?? paneId);
+      // Nobody types into a drawing.
+      else if (!notes.isDrawing()) await typingAhead(() => goOnWriting(paneId, notes._id, beginLastLine));
     },
   });
 }
