@@ -31,7 +31,9 @@ describe("the place of a note by the time at which it was written", () => {
     ["after the end", 71_000, [], undefined],
     ["in the pause, with words in both files", 20_000, ofBothFiles, undefined],
     ["by the words of the second file", 52_000, ofBothFiles, 12],
-    ["before the first word", 1000, ofBothFiles, undefined],
+    ["before the first word", 1000, ofBothFiles, 1],
+    ["in a second file without words", 60_000, ofBothFiles.slice(0, 2), 20],
+    ["in a first file without words", 5000, ofBothFiles.slice(2), 5],
     ["in a turn without words", 6000, [turn(2000, 2000), turn(5000)], 0],
   ])("%s", (_, time, turns, expected) => {
     expect(secondsAtUnixTime(files, T + time, turns)).toBe(expected);

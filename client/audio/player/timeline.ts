@@ -48,9 +48,14 @@ export function secondsAtUnixTime(
   if (turns.length === 0) return isInFile ? startsOf(files)[index]! + offset : undefined;
   // Words are timed more exactly than the start of a recorder.
   if (knowsStarts && !isInFile) return undefined;
+  // Those of an earlier file say nothing: the pause behind it is not recorded.
+  const begun = turns.filter(
+    ({ unixTimestampOfStartOfTurn: start }) => start <= time && start >= (file?.startTime ?? Number.NEGATIVE_INFINITY),
+  );
+  const turn = begun.at(-1);
+  if (!turn && isInFile) return startsOf(files)[index]! + offset;
   const firstWithWords = turns.find(({ words }) => words.length > 0);
   if (firstWithWords && time < firstWithWords.unixTimestampOfStartOfTurn) return undefined;
-  const turn = turns.findLast(({ unixTimestampOfStartOfTurn }) => unixTimestampOfStartOfTurn <= time);
   if (!turn || turn.words.length === 0) return 0;
   const seconds = (turn.words[0]!.start + time - turn.unixTimestampOfStartOfTurn) / 1000;
   return seconds < 0 || seconds > lengthOf(files) ? undefined : seconds;
