@@ -9,6 +9,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Computation } from "#client/runtime/signals/tracker.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { Env } from "#libs/shared/env.ts";
 import { recordedSecondsAt } from "../recording/recording_notes.ts";
 import { LectureRecordingSession, type TimelineSegment } from "../recording/recording_session.ts";
@@ -100,13 +101,14 @@ export async function addPhotoHighlight(notes: ZibObject): Promise<void> {
   });
 }
 
-/** Before an empty last line: the user is about to write there. */
+/** Before a last line that is empty or has the caret: the user writes there. On a phone the recorder covers the notes. */
 async function addLine(notes: ZibObject, text: RichText, markedAt: number): Promise<ZibObject> {
   const lines = await notes.childrenZibAsync();
   const last = lines.at(-1);
-  const isAboutToWrite = last?.isTextEmpty() && !last.hasChildren();
+  const hasCaret = !Env.mobile.mode.isPhone && FocusManager.getFocusedElementId()?.some(({ key }) => key === last?._id);
+  const isWriting = last && (hasCaret || (last.isTextEmpty() && !last.hasChildren()));
   const fields = { [ZibFieldKeys.KEY]: text, [ZibFieldKeys.CREATED_AT]: markedAt };
-  return createChildZib(notes, fields, isAboutToWrite ? lines.length - 1 : lines.length);
+  return createChildZib(notes, fields, isWriting ? lines.length - 1 : lines.length);
 }
 
 function choosePhotos(): Promise<File[]> {
