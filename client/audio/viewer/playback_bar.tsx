@@ -8,6 +8,8 @@ import type { AudioPlayerController } from "../player/audio_player.ts";
 import { PlaybackSpeedControl } from "../player/playback_speed.tsx";
 
 const SKIP_SECONDS = 15;
+/** A tenth of a second, as when it is dragged, would be no step for a key. */
+const secondsByKey: Partial<Record<string, number>> = { ArrowLeft: -5, ArrowDown: -5, ArrowRight: 5, ArrowUp: 5 };
 const SKIP_LOOK = "transition-transform duration-150 active:scale-[0.84] motion-reduce:transform-none";
 
 /** At the foot of a recording. */
@@ -25,6 +27,7 @@ export function PlaybackBar({ player }: { player: AudioPlayerController }): Reac
       />
       <button
         type="button"
+        data-play=""
         aria-label={isPlaying ? translate("Pause") : translate("Play")}
         disabled={!loaded}
         onClick={() => (isPlaying ? player.pause() : void player.play())}
@@ -47,6 +50,12 @@ export function PlaybackBar({ player }: { player: AudioPlayerController }): Reac
         value={currentTime}
         disabled={!loaded}
         onChange={(seconds) => void player.seekTo(seconds, true)}
+        onKeyDown={(event) => {
+          const seconds = secondsByKey[event.key];
+          if (!seconds) return;
+          event.preventDefault();
+          void player.goForwardSeconds(seconds);
+        }}
         aria-label={translate("Position")}
         className="min-w-0 flex-1"
       />

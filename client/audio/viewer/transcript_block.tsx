@@ -52,7 +52,11 @@ export function Block({ block, isWriting, onPlay, onWrite }: BlockProps): ReactE
             type="button"
             title={translate("Play from here")}
             disabled={!onPlay}
-            onClick={() => onPlay?.(seconds)}
+            onClick={({ currentTarget, detail }) => {
+              onPlay?.(seconds);
+              // The blank then pauses, and doesn't jump back. Whoever goes by keys goes on from here.
+              if (detail > 0) currentTarget.closest("section")?.querySelector<HTMLElement>("[data-play]")?.focus();
+            }}
             className="text-xs tabular-nums zq-clr-content-tertiary enabled:hover:zq-clr-content-accent"
           >
             {formatRecordingClock(seconds)}

@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import type { KeyboardEventHandler, ReactElement } from "react";
 
 export interface SliderProps {
   min: number;
@@ -6,6 +6,7 @@ export interface SliderProps {
   step?: number;
   value: number;
   onChange(value: number): void;
+  onKeyDown?: KeyboardEventHandler<HTMLInputElement>;
   disabled?: boolean;
   className?: string;
   "aria-label"?: string;
