@@ -30,7 +30,7 @@ export function CoveredDrawing({ zib, clozeId, isRevealed, hidesOthers }: Covere
     };
   }, [latest]);
 
-  const found = items && partForCard(items, clozeId);
+  const found = items && partForCard(items, clozeId, zib);
   const documents = useAsync(() => documentsOnPart(found?.seen ?? [], zib), [items, clozeId, zib]);
   if (!found) return null;
   const { part, covers, seen, nodes, settings } = found;

@@ -3,6 +3,7 @@ import { settingsAround } from "#client/model/payloads/cover_areas.ts";
 import "#client/model/payloads/drawing_holders.ts";
 import { hidesPrivate, isShared } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { isForCards } from "#client/records/drawing_item.ts";
 import { toDataUrl } from "#client/runtime/values/data_url.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
@@ -16,6 +17,9 @@ import { type Box, boxAround, doBoxesMeet } from "../items/points.ts";
 import { loadFormulas } from "../render/svg_formulas.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
 import { coversFor, pictureCover } from "./areas.ts";
+
+const { HandwrittenDocument } = BuiltInPowerupCode;
+const { InfiniteCanvas } = PowerupSlotCodes.HandwrittenDocument;
 
 /** So much of the page is seen around what is asked for, in units. */
 const AROUND = { x: 220, y: 120 };
@@ -39,18 +43,37 @@ export async function drawnDocument(zib: ZibObject): Promise<string> {
 }
 
 /** What a card shows of a page. Nothing when its cover is gone. */
-export function partForCard(items: readonly DrawingItem[], clozeId: string) {
+export function partForCard(items: readonly DrawingItem[], clozeId: string, document: ZibObject) {
   const covers = items.filter(({ occlusionCard }) => occlusionCard);
   const asked = boxAround(covers.filter(({ occlusionCard }) => occlusionCard!.cId === clozeId).map(drawnBox));
   if (!asked) return undefined;
-  const part: Box = {
+  const around: Box = {
     x: asked.x - AROUND.x,
     y: asked.y - AROUND.y,
     width: asked.width + 2 * AROUND.x,
     height: asked.height + 2 * AROUND.y,
   };
+  const page = pagesOf(document).find((rect) => doBoxesMeet(rect, asked));
+  const part = page ? movedInto(page, around) : around;
   const seen = items.filter((item) => !isForCards(item) && doBoxesMeet(drawnBox(item), part));
   return { part, covers, seen, nodes: mindMapNodes(items), settings: settingsAround(items, clozeId) };
+}
+
+/** A canvas without end has none. */
+function pagesOf(document: ZibObject): readonly Box[] {
+  const isInfinite = document.getPowerupPropertyBoolean(HandwrittenDocument, InfiniteCanvas);
+  return isInfinite ? [] : pageRects((document.getExtraDrawingInfo() as ExtraDrawingInfo).pagesInfo);
+}
+
+/** Beside a page there is nothing to see. The part keeps its size, and its place in a direction in which it is the larger one. */
+function movedInto(page: Box, part: Box): Box {
+  const within = (start: number, length: number, edge: number, room: number) =>
+    length > room ? start : Math.min(Math.max(start, edge), edge + room - length);
+  return {
+    ...part,
+    x: within(part.x, part.width, page.x, page.width),
+    y: within(part.y, part.height, page.y, page.height),
+  };
 }
 
 /** The documents that lie there. On a card that isn't private, private ones are empty. */
@@ -92,7 +115,7 @@ export async function pictureOfPdfPage(pdf: ZibObject, pageNumber: number, width
 
 /** The same without a window that shows it. */
 export async function coveredPage({ zib, ...practice }: CoveredDrawingProps): Promise<CoveredPage | undefined> {
-  const found = partForCard(await itemsOnPages(zib), practice.clozeId);
+  const found = partForCard(await itemsOnPages(zib), practice.clozeId, zib);
   if (!found) return undefined;
   const { part, covers, seen, nodes, settings } = found;
   const hidesOthers = settings.hideAllTestOne ?? practice.hidesOthers;
