@@ -135,7 +135,16 @@ export class SelectionActions {
 
   arrange(way: Arrangement): void {
     const { store } = this.options;
-    this.asStep(() => arrangeItems(store, new Set(store.getSelectedItemIds()), way));
+    const ids = new Set(store.getSelectedItemIds());
+    const covers = coversOn(ids, store);
+    this.asStep(() => {
+      arrangeItems(store, ids, way);
+      // What they cover could be read.
+      const sorted = store.getItemsSortedByZIndex().map(({ _id }) => _id);
+      const highest = sorted.findLastIndex((id) => ids.has(id));
+      const hidden = covers.filter(({ _id }) => !ids.has(_id) && sorted.indexOf(_id) < highest);
+      arrangeItems(store, new Set(hidden.map(({ _id }) => _id)), "front");
+    });
   }
 
   nudge(by: Point): void {
