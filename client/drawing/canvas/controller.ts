@@ -530,7 +530,9 @@ export class DrawingCanvasController implements PageCanvas {
       // Another window may have been wider.
       const isSmall = zoomLevel <= (this.options.naturalZoom ?? 1);
       const fitting = this.fittingZoom();
-      zoomModule.setZoomLevel(wasFitted ? fitting : isSmall ? Math.min(zoomLevel, fitting) : zoomLevel);
+      const zoomOfPages = wasFitted ? fitting : isSmall ? Math.min(zoomLevel, fitting) : zoomLevel;
+      // Nothing has to fit on a canvas without end.
+      zoomModule.setZoomLevel(bounds.type === "infinite" ? zoomLevel : zoomOfPages);
       zoomModule.alignTopLeftOfCanvasToWorkspacePoint(initialView);
       return;
     }

@@ -281,7 +281,7 @@ export function ZoomButtons({ controller: { zoomModule } }: { controller: Drawin
 
 function MergeHint(): ReactElement {
   return (
-    <div className="absolute bottom-8 left-1/2 flex -translate-x-1/2 animate-appear items-center gap-2 whitespace-nowrap rounded-md py-2 pr-2 pl-3 text-ui shadow-50 zq-clr-background-elevated">
+    <div className="absolute bottom-20 left-1/2 flex -translate-x-1/2 animate-appear items-center gap-2 whitespace-nowrap rounded-md py-2 pr-2 pl-3 text-ui shadow-50 zq-clr-background-elevated">
       <MergeIcon size={16} />
       {translate("Check two boxes to merge them into a single card.")}
       <button

@@ -184,7 +184,8 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
       // The first click selects, the next one writes. Beside covers it only leaves these, and a drag moves what it begins on.
       if (leavesCovers) this.options.store.selectItems([]);
       else if (isSecond) this.options.editText(item);
-      else if (hasWords(item) && wasSelectedAlone) this.options.editText(item, DCClientPoint.fromEvent(event));
+      else if ((item.type === "group" || hasWords(item)) && wasSelectedAlone)
+        this.options.editText(item, DCClientPoint.fromEvent(event));
     }
   }
 
