@@ -165,23 +165,25 @@ test("what is said can be read while it is said, and what a lost connection has 
   application = started.application;
   const { page } = started;
   const viewer = await recordLive(page);
+  // Once they are stored, sentences share a paragraph.
+  const heardTimes = async () => (await viewer.textContent())!.split("Sentence 1.").length - 1;
   await recorderOf(page).getByRole("button", { name: "Pause" }).click();
   await viewer.getByText("Paused Recording").waitFor();
   // Stored, it has a heading, and stands there once.
   await viewer.getByRole("heading", { name: "Lecture" }).waitFor();
-  await expect.poll(() => viewer.getByText("Sentence 1.").count()).toBe(1);
+  await expect.poll(heardTimes).toBe(1);
   await recorderOf(page).getByRole("button", { name: "Resume" }).click();
-  await expect.poll(() => viewer.getByText("Sentence 1.").count()).toBe(2);
+  await expect.poll(heardTimes).toBe(2);
   await backend.goAway();
   await page.getByText("Live transcription is interrupted.").waitFor();
   await page.waitForTimeout(4000);
   await backend.comeBack();
-  await expect.poll(() => viewer.getByText("Sentence 1.").count()).toBe(3);
+  await expect.poll(heardTimes).toBe(3);
   // Its file is written down at the end. Until then nothing of it goes.
   await recorderOf(page).getByRole("button", { name: "Pause" }).click();
   await viewer.getByText("Paused Recording").waitFor();
   await recorderOf(page).getByRole("button", { name: "Resume" }).click();
-  await expect.poll(() => viewer.getByText("Sentence 1.").count()).toBe(4);
+  await expect.poll(heardTimes).toBe(4);
   expect(await viewer.getByRole("button", { name: "Generate Transcript" }).count()).toBe(0);
   await recorderOf(page).getByRole("button", { name: "Finish" }).click();
   await viewer.getByText("It lets water through.").waitFor();

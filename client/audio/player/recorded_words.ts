@@ -15,6 +15,8 @@ export interface FileWords {
   outlineWithTimestampsStep2: string;
   outlineWithTimestampsStep3: string;
   paragraphs: string;
+  /** What was heard live while there was a connection. The server has not listened to the file yet. */
+  isPartial?: boolean;
 }
 
 /** Of a recording, in the order of its files. */

@@ -67,7 +67,8 @@ test.each([
   session.segmentStored.dispatchEvent({ zibId: "recording", revision: 1, fileName: "a.webm", durationSeconds: 60 });
   await expect.poll(() => finished.mock.calls.length).toBe(1);
   expect(dropTranscription).toHaveBeenCalledTimes(dropped);
-  expect(keepWords).toHaveBeenCalledTimes(dropped);
+  // What was heard stays to be read until then.
+  expect(vi.mocked(keepWords).mock.calls.map((given) => given[4])).toEqual([dropped === 0]);
 });
 
 test("what is still being stored stays on screen while the next recording begins", async () => {

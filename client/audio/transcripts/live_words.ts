@@ -59,12 +59,16 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
       toast.info(reason);
     };
     const endForPrivacy = () =>
-      endFor(translate("These notes are private now. Your recording goes on, but it is not written down."));
+      endFor(
+        translate(
+          "These notes are private now. Your recording goes on. It is written down only if you open them again.",
+        ),
+      );
     if (await isPrivateRecording(recording)) return endForPrivacy();
     const watch = Tracker.autorun(() => {
       if (isShownAsPrivate(recording)) endForPrivacy();
       else if (!enableAIFeatures(AiFeature.LectureRecorder))
-        endFor(translate("AI is off now. Your recording goes on, but it is not written down."));
+        endFor(translate("AI is off now. Your recording goes on. It is written down only if you switch it on again."));
     }, "listenToSegment");
     await stayConnected({ stream, audioFileName }, recording, turns, elapsed, end.signal);
     watch.stop();
@@ -73,7 +77,7 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   const forget = session.segmentStored.addListener(({ fileName, zibId }) => {
     if (fileName !== audioFileName) return;
     forget();
-    changeLiveFile(audioFileName, { isEnding: turns.isWhole() });
+    changeLiveFile(audioFileName, { isEnding: true });
     void navigator.locks
       .request(`recordingWords:${zibId}`, () => finishWords(zibId, audioFileName, turns, outliner))
       .catch((error) => {
@@ -112,12 +116,13 @@ async function finishWords(
   const recording = await findRecording(recordingId);
   if (!recording) return;
   logRecordingEvent("liveWords.finish", { audioFileName, gaps: turns.gaps, turnCount: turns.all.length });
-  // Else the server listens to the file once the recording has ended. Where it may not, this is all there is.
-  if (!turns.isWhole() && !(await whyUnheard(recording))) return;
+  // The server listens to such a file once the recording has ended. Where it may not, this is all there is.
+  const isPartial = !turns.isWhole() && !(await whyUnheard(recording));
   const hasWords = turns.all.length > 0;
-  if (hasWords) await keepWords(recording, audioFileName, turns.all, await outliner.finish());
+  if (hasWords) await keepWords(recording, audioFileName, turns.all, await outliner.finish(), isPartial);
   // The player has them now.
   liveFiles.set(liveFiles.getNonReactive().filter(({ fileName }) => fileName !== audioFileName));
+  if (isPartial) return;
   if (hasWords) await markAsWritten(recording, turns.all);
   await recordingQueue.dropTranscription(audioFileName);
 }

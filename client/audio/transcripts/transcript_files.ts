@@ -41,7 +41,9 @@ const nameOf = (audioFileName: string, part: Part) => `${audioFileName}.${ending
 export async function writeWords(audioFileName: string, words: WordsOfFile, knowledgeBaseId: string): Promise<void> {
   // Nobody may be able to hear them once more.
   await keepHere(audioFileName, words, knowledgeBaseId);
-  const { outlineWithTimestampsStep3, turns, ...others } = words;
+  // On the server, words stand for all that was said.
+  if (words.isPartial) return;
+  const { isPartial: _, outlineWithTimestampsStep3, turns, ...others } = words;
   const write = (part: Part, text: string) => uploadRecordingMetadataFile(nameOf(audioFileName, part), text);
   const plainWords = turns.map(({ transcript }) => transcript).join("\n");
   await Promise.all([
@@ -74,6 +76,7 @@ const text = z.string().catch("");
 const keptWords = z.object({
   ...{ outlineWithTimestampsStep1: text, outlineWithTimestampsStep2: text, outlineWithTimestampsStep3: text },
   paragraphs: text,
+  isPartial: z.boolean().optional(),
   turns: z
     .array(
       z.looseObject({

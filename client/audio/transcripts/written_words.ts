@@ -125,7 +125,7 @@ async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): 
     const sent = await readSentWords(name, recording.owner);
     const known = sent ?? (await readWords(name, recording.owner));
     isNew.push(!sent);
-    heard.push(known ? [...known.turns] : await hear(recording, name, startTime));
+    heard.push(known && !known.isPartial ? [...known.turns] : await hear(recording, name, startTime));
     complete("transcription");
   }
   for (const [index, { name }] of files.entries()) {
@@ -140,12 +140,13 @@ async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): 
   return true;
 }
 
-/** From live words, which have their outline already, or from the file. */
+/** From live words, which have their outline already, or from the file. `isPartial`: until the server has listened to it. */
 export async function keepWords(
   recording: ZibObject,
   name: string,
   turns: readonly TranscriptTurn[],
   liveOutline?: string,
+  isPartial = false,
 ): Promise<void> {
   const final = finalTurns(turns);
   if (final.length === 0) return;
@@ -157,6 +158,7 @@ export async function keepWords(
     outlineWithTimestampsStep3,
     paragraphs: paragraphsOf(outlineWithTimestampsStep3),
     turns,
+    ...(isPartial && { isPartial }),
   };
   await writeWords(name, words, recording.owner);
   const player = getCurrentAudioPlayer();

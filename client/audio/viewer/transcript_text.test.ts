@@ -38,6 +38,19 @@ test.each([
   expect(paragraphs.map((each) => each.match(/word/g)!.length)).toEqual(expected);
 });
 
+test("what was heard before the connection was lost is shown, and the whole file can still be written down", () => {
+  const words = { outlineWithTimestampsStep1: "", outlineWithTimestampsStep2: "", paragraphs: "Caught" };
+  const files = [
+    { name: "a", seconds: 4 },
+    { name: "b", seconds: 6 },
+  ];
+  const spoken = { files: [{ ...words, outlineWithTimestampsStep3: "- Caught", isPartial: true }], turns: [] };
+  expect(blocksOfRecording(spoken, files, "paragraphs")).toEqual([
+    { kind: "text", text: "Caught" },
+    { kind: "silent", start: 0, end: 10, audioFileNames: ["a", "b"] },
+  ]);
+});
+
 test("the words of a later file have their times on the whole recording, and files without words are one gap", () => {
   const none = { outlineWithTimestampsStep1: "", outlineWithTimestampsStep2: "", paragraphs: "" };
   const outline = `# Light\n- ${turn(1500, "Caught")}\n  - <timestamp>2000</timestamp>Green`;

@@ -30,9 +30,11 @@ export function blocksOfRecording(
   if (!words.some(hasWords)) return [];
   const blocks: TranscriptBlock[] = [];
   for (const [index, { name, seconds }] of files.entries()) {
-    const [file, start, last] = [words[index], starts[index]!, blocks.at(-1)];
+    const [file, start] = [words[index], starts[index]!];
     if (file && hasWords(file)) blocks.push(...blocksOf(textOf(file, view), start));
-    else if (last?.kind === "silent") {
+    if (file && hasWords(file) && !file.isPartial) continue;
+    const last = blocks.at(-1);
+    if (last?.kind === "silent") {
       blocks[blocks.length - 1] = { ...last, end: start + seconds, audioFileNames: [...last.audioFileNames, name] };
     } else blocks.push({ kind: "silent", start, end: start + seconds, audioFileNames: [name] });
   }
