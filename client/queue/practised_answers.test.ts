@@ -166,6 +166,25 @@ test("a grade shows the answer first, and counts once however often it is presse
   expect([(await next()).revealedAnswer, answersTo(card)]).toEqual([false, [AGAIN]]);
 });
 
+test("who has looked elsewhere finds what was half typed, and the way back to the answer before", async () => {
+  const { open, writeDeck } = await openPractice();
+  const { _id: subQueueId } = await writeDeck("one", "two");
+  const first = open({ subQueueId });
+  answer(await first.next(), AGAIN);
+  const { item } = await first.next();
+  (await first.next()).textsBeingTyped = ["ba"];
+  first.close();
+  const { next, queue } = open({ subQueueId });
+  const card = await next();
+  expect([card.item.cardId, card.textsBeingTyped]).toEqual([item.cardId, ["ba"]]);
+  queue.backHistory.back();
+  const before = await next();
+  expect(before.earlierGrade).toBe(AGAIN);
+  before.answerCard(GOOD);
+  await queue.answers.settled();
+  expect(answersTo(before)).toEqual([GOOD]);
+});
+
 test("a line that is no longer practised comes back with the clozes that it had", async () => {
   const { open, write } = await openPractice();
   const { setCurrentZibForget } = await import("./practice/card/card_actions.ts");

@@ -37,6 +37,10 @@ export class ListCard extends OutlineQueueCard {
     this.showSide(this.subCardReps[this.step.getNonReactive()] ? "back" : "front");
   }
 
+  override get partKey(): string {
+    return `${this.item.cardId} ${this.currentLine?.zib._id}`;
+  }
+
   get currentLine(): AnswerLine | undefined {
     return this.askedLines[this.step.get()];
   }

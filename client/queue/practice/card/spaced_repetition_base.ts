@@ -19,6 +19,9 @@ const { AGAIN, GOOD, TOO_EARLY } = RepetitionScore;
 /** An answer to a whole card, apart from its times. */
 export type CardAnswer = Pick<Answer, "isFullMultiLineRep" | "score" | "selectedMultiChoiceAnswers" | "subCardScores">;
 
+/** By card and part: who looks elsewhere finds them again. */
+const textsBeingTyped = new Map<string, readonly string[]>();
+
 export interface CardInQueue {
   item: CardItem;
   queue: Pick<
@@ -39,8 +42,6 @@ export abstract class SpacedRepetitionBase {
   private readonly isForgotten = new ReactiveVar<boolean>(false, Object.is, "inForgotModeScreen");
   readonly typedGrading: TypedAnswerGrading;
   private revealTime: number | undefined;
-  /** What stands in the fields for the answer, until it is shown. */
-  textsBeingTyped: readonly string[] = [];
 
   constructor(private readonly inQueue: CardInQueue) {
     this.item = inQueue.item;
@@ -65,6 +66,11 @@ export abstract class SpacedRepetitionBase {
   /** What is asked now: the card itself, or one part of a picture whose parts are asked in turn. */
   get testedType(): CardType {
     return this.item.cardType;
+  }
+
+  /** Names it among the parts that are asked in turn. */
+  get partKey(): string {
+    return `${this.item.cardId} ${this.testedType}`;
   }
 
   /** As the side that is shown. */
@@ -98,6 +104,16 @@ export abstract class SpacedRepetitionBase {
 
   private answersAsTyped(read: ReadText): readonly string[] {
     return this.readAnswers((zib, text) => read(zib, withPlainRaisedText(text)));
+  }
+
+  /** What stands in the fields for the answer, until it is shown. */
+  get textsBeingTyped(): readonly string[] {
+    return textsBeingTyped.get(this.partKey) ?? [];
+  }
+
+  set textsBeingTyped(texts: readonly string[]) {
+    if (texts.length > 0) textsBeingTyped.set(this.partKey, texts);
+    else textsBeingTyped.delete(this.partKey);
   }
 
   protected get takesTypedAnswers(): boolean {
@@ -244,6 +260,7 @@ export abstract class SpacedRepetitionBase {
   }
 
   private leave(backData: BackData, options?: { countAsPracticedCard: boolean }): void {
+    this.textsBeingTyped = [];
     const { props, queue } = this.inQueue;
     const { forgottenSubIds, score } = backData;
     const comesBack = score === TOO_EARLY ? props.subQueueAllMode : score === AGAIN || forgottenSubIds?.length;

@@ -21,10 +21,9 @@ interface SpokenPart {
 
 /** A side of the card as it is read aloud, by default the one that is shown. Reactive. */
 export function readingOf(card: SpacedRepetitionBase, isAnswer = card.revealedAnswer) {
-  const step = card instanceof ListCard ? card.currentLine?.zib._id : card.testedType;
   const parts = spokenParts(card, isAnswer);
   return {
-    key: `${card.item.cardId} ${step} ${isAnswer ? "answer" : "question"}`,
+    key: `${card.partKey} ${isAnswer ? "answer" : "question"}`,
     label: isAnswer ? translate("Answer") : translate("Question"),
     texts: textsOf(parts),
     about: [card.item.q, ...notesIn(parts)] as const,

@@ -11,7 +11,7 @@ export type PreviousCard = { item: CardItem } & (
 /** The way back through a run of practice. */
 export class BackHistory {
   /** The oldest first. */
-  private readonly previousCards = new ReactiveVar<readonly PreviousCard[]>([], Object.is, "previousCards");
+  readonly previousCards = new ReactiveVar<readonly PreviousCard[]>([], Object.is, "previousCards");
 
   constructor(private readonly showAgain: (previous: PreviousCard) => void) {}
 

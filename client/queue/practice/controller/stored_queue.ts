@@ -1,5 +1,6 @@
 import { Cards } from "#client/cards/card/card_collection.ts";
 import { needsInternet } from "#client/cards/card_set/card_types.ts";
+import { getDateBucket } from "#client/cards/learning_days.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { addNewDayListener } from "#client/model/daily/day_clock.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -17,6 +18,7 @@ import { InOrderCardProvider, RandomCardProvider } from "../providers/plain_orde
 import type { ChainRules } from "../providers/provider_chain.ts";
 import { addRecentlySeenCard, latestSpoilerSeenAt, wasSeenLast } from "../providers/spoilers.ts";
 import { practiceResults } from "../rewards/practice_results.ts";
+import type { PreviousCard } from "./back_history.ts";
 import { QueueCheckpointTracker } from "./checkpoint_tracker.ts";
 import { DeckPracticeRecorder } from "./deck_practice.ts";
 import { isForExamTomorrow, isTimeForExamWarnings, markExamsDoneWhenOnlyBuriedCardsLeft } from "./exam_goals.ts";
@@ -38,8 +40,15 @@ export interface StoredQueue {
   close(): void;
 }
 
-/** By what was practised: the card that was on screen when the user left, perhaps to look at its document. */
-const leftCardIds = new Map<string, string>();
+/** Where the user left practice, perhaps to look at the document of the card on screen. */
+interface LeftRun {
+  cardId: string;
+  previousCards: readonly PreviousCard[];
+  day: string;
+}
+
+/** By what was practised. */
+const leftRuns = new Map<string, LeftRun>();
 
 /** A queue over the cards that are stored. It follows what other windows and devices answer until it is closed. */
 export function openStoredQueue(props: QueueProps): StoredQueue {
@@ -69,9 +78,11 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
   queue.queueControllerPlugins.push(...plugins.filter((plugin) => plugin !== undefined));
   const stopFollowing = followChanges(queue, props);
   const run = JSON.stringify(props);
-  const leftCardId = leftCardIds.get(run);
+  const leftRun = leftRuns.get(run);
   // Where cards need not be due, the one that was seen last may have been answered.
-  const wasLeft = (item: CardItem) => (leftCardId ? item.cardId === leftCardId : !subQueueAllMode && wasSeenLast(item));
+  const wasLeft = (item: CardItem) =>
+    leftRun ? item.cardId === leftRun.cardId : !subQueueAllMode && wasSeenLast(item);
+  if (leftRun?.day === getDateBucket()) queue.backHistory.previousCards.set(leftRun.previousCards);
   if (isGlobalQueue(props) && isTimeForExamWarnings(props.knowledgeBaseId)) {
     queue.showBeforeNextCard({ QueueType: "ExamWarnings" });
   }
@@ -82,14 +93,21 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
     finishedCards,
     close() {
       const left = Tracker.nonreactive(() => queue.currentCard);
-      if (isCardItem(left) && !left.inLookbackMode) leftCardIds.set(run, left.cardId);
-      else leftCardIds.delete(run);
+      if (isCardItem(left) && !left.inLookbackMode) leftRuns.set(run, leftRunOf(queue, left));
+      else leftRuns.delete(run);
       queue.stop();
       results.close();
       stopFollowing();
       deck?.recount().catch((error) => captureException(error));
     },
   };
+}
+
+function leftRunOf({ backHistory }: QueueController, { cardId }: CardItem): LeftRun {
+  // Their slides are gone.
+  const withoutSlide = (previous: PreviousCard) => ({ ...previous, item: { ...previous.item, cluster: undefined } });
+  const previousCards = backHistory.previousCards.getNonReactive().map(withoutSlide);
+  return { cardId, previousCards, day: getDateBucket() };
 }
 
 function rulesFor(props: QueueProps): ChainRules {
