@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { DAY_MS } from "./shifted_clock.ts";
-import { withNotes } from "./written_notes.ts";
+import { withNotes, writeDocument } from "./written_notes.ts";
 
 // What every window offers on its console.
 declare function waitUntilChangesAreStored(reason: string): Promise<void>;
@@ -326,4 +326,25 @@ test("who answers on behind the last card writes nothing into the document", asy
   await Promise.all(keys);
   await press(page, "words");
   await expect.poll(() => line.innerText()).toMatch(/^\W?words$/);
+});
+
+test("answers go to the card, and not into the notes beside it where the caret was", async () => {
+  const page = await application.window();
+  await writeDocument(page, "my ledger", "Who brought it");
+  await page.evaluate("currentFocusedDocument().zoomIntoZibInSidebar()");
+  await writeDocument(page, "my archive", "Who wrote it>>Weiss", "Who lost it>>Moreau", "");
+  const practice = page.getByRole("button", { name: "Practice 2" });
+  await practice.waitFor();
+  const note = page.locator("aside .outline-text", { hasText: "Who brought it" });
+  await note.click();
+  await practice.click();
+  await card(page).waitFor();
+  await press(page, "Space", "3");
+  await page.getByText("Show Answer").waitFor();
+  await note.click();
+  await press(page, "End", ", and when");
+  await card(page).click();
+  await press(page, "Space");
+  await page.getByText("Done: 2 cards").waitFor();
+  expect(await note.innerText()).toBe("Who brought it, and when");
 });

@@ -5,6 +5,7 @@ import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -52,7 +53,10 @@ export function useQueueKeys(
     // Before the keys of the whole window.
     document.addEventListener("keydown", onKeyDown, { signal: closed.signal });
     document.addEventListener("pointerdown", () => (isTabbing = false), { signal: closed.signal });
-    if (practice.props.embedded) {
+    const takeOver = () => leaveNotesBeside(page.current);
+    page.current?.addEventListener("pointerdown", takeOver, { signal: closed.signal, capture: true });
+    if (!practice.props.embedded) takeOver();
+    else {
       const follow = ({ target }: Event) => {
         practice.isInUse = page.current!.contains(target as Node);
       };
@@ -66,6 +70,15 @@ export function useQueueKeys(
   useEffect(() => {
     if (practice.isInUse) takeFocus(page.current);
   }, [item, page]);
+}
+
+/** Whoever comes to practice from a line has left the caret there: it would take all answers for words. */
+function leaveNotesBeside(page: HTMLElement | null): void {
+  const { activeElement } = document;
+  if (!activeElement?.closest(FIELDS) || activeElement.closest(LAYERS) || page?.contains(activeElement)) return;
+  // Else the line takes the caret back.
+  FocusManager.blurFocusedElement();
+  (activeElement as HTMLElement).blur();
 }
 
 /** Unless the user writes, or has a menu or dialog open. What scrolls gets it, so that keys move a long card. */
