@@ -106,6 +106,11 @@ export class SettingDefinition<T> {
     }
   }
 
+  /** Whether readers have a value that the store lacks, and with it the heavy worker. Reactive. */
+  isBeingWritten(options?: OwnerOptions): boolean {
+    return valuesBeingWritten.has(this.idIn(this.getCollection(options)));
+  }
+
   /** The value as stored, never one that only stands in while the store loads. */
   async getFromDb(options: SettingReadOptions<T> = {}): Promise<T> {
     const collection = this.getCollection(options);

@@ -49,6 +49,12 @@ test("the goal stays during the day as long as cards are due, and working it out
   expect(planTodaysGoal({ ...fewDue, stored: storedWithFewDue }).record.totalGoal).toBe(10);
 });
 
+test("whoever chooses another goal gets it on the same day, also a smaller one", () => {
+  const everything = { activeDailyTargetMode: "empty_all_due_each_day", dueToday: 44 };
+  const stored = plan(everything).record;
+  expect(plan({ stored, dueToday: 44 }).record).toMatchObject({ totalGoal: 11, firstTotalGoal: 44, streakGoal: 10 });
+});
+
 const exam = (more: Partial<ExamFigures>): ExamFigures => ({
   examId: "X",
   examName: "Exam",

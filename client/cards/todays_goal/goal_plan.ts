@@ -144,16 +144,23 @@ export function planTodaysGoal(figures: GoalFigures): GoalPlan {
   };
 }
 
-/** During a day the part of the other cards never shrinks below what is still due, and the streak goal stays. */
+/**
+ * During a day the part of the other cards never shrinks below what is still due, unless the user chooses another goal, and the streak
+ * goal stays.
+ */
 function mergeDailyGoalRecords(stored: DailyGoalRecord, fresh: DailyGoalRecord): DailyGoalRecord {
   const dueOf = (record: DailyGoalRecord) => record.totalGoalWithDueCount?.numCurrentlyDue ?? record.totalGoal;
   const due = Math.max(dueOf(stored), dueOf(fresh));
   const examTotal = sum(Object.values(fresh.examGoalsByExamId ?? {}));
   const active = Math.min(fresh.activeGoal ?? 0, Math.max(0, due - examTotal));
   const details = fresh.calculationDetails;
+  const isSameChoice = (["activeDailyTargetMode", "includeAllCardsInDailyGoal"] as const).every(
+    (setting) => stored.calculationDetails?.[setting] === details?.[setting],
+  );
+  const storedOther = (isSameChoice && stored.nonActiveGoal) || 0;
   const target = details?.nonActiveCards.dailyTarget ?? Number.POSITIVE_INFINITY;
   const other = Math.min(
-    Math.max(stored.nonActiveGoal ?? 0, fresh.nonActiveGoal ?? 0),
+    Math.max(storedOther, fresh.nonActiveGoal ?? 0),
     Math.max(0, target - examTotal - active),
     Math.max(0, due - examTotal - active),
   );

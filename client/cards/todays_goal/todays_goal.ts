@@ -2,7 +2,11 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
-import { getActiveDailyTargetMode, getIncludeAllCardsInDailyGoal } from "#client/settings/core_user_settings.ts";
+import {
+  coreUserSettings,
+  getActiveDailyTargetMode,
+  getIncludeAllCardsInDailyGoal,
+} from "#client/settings/core_user_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -29,6 +33,12 @@ const computeInWorker = registerHeavyFunction<[string, string], number>("compute
   writesCanBeRepeated: true,
 });
 
+const settingsOfGoal = [
+  goalSettings.maxDailyTarget,
+  coreUserSettings.activeDailyTargetMode,
+  coreUserSettings.includeAllCardsInDailyGoal,
+];
+
 const ZERO_GOAL_RETRY_MS = 60_000;
 /** For which day and settings a goal was last asked for by itself, by knowledge base. */
 const lastRequests = new Map<string, string>();
@@ -41,7 +51,9 @@ const zeroGoalRetries = new Map<string, number>();
 export function getCardsTodayTarget(owner = currentKnowledgeBaseId()): number | null {
   if (!UserDataStoreUtils.hasLoaded({ knowledgebaseId: owner })) return null;
   const record = getTodaysDailyGoalInfo(owner);
-  const reason = reasonToCompute(owner, record);
+  // The heavy worker would go by what was chosen before.
+  const isChoosing = settingsOfGoal.some((setting) => setting.isBeingWritten({ owner }));
+  const reason = isChoosing ? undefined : reasonToCompute(owner, record);
   if (reason) {
     lastRequests.set(owner, dayAndSettings(owner));
     if (record?.totalGoal === 0) zeroGoalRetries.set(owner, currentTimeMs());
@@ -155,8 +167,15 @@ function dayAndSettings(owner: string): string {
     getDateBucket(undefined, owner),
     getActiveDailyTargetMode(owner),
     getIncludeAllCardsInDailyGoal(owner),
+    limitOf(owner),
   ].join();
 }
+
+/** Of the cards of a day, where the user wants one. */
+const limitOf = (owner: string): number | undefined =>
+  getActiveDailyTargetMode(owner) === "include_in_global_cap"
+    ? (goalSettings.maxDailyTarget.get({ owner }) ?? 30)
+    : undefined;
 
 function reasonToCompute(owner: string, record: DailyGoalRecord | null): string | undefined {
   const lastRetry = zeroGoalRetries.get(owner) ?? 0;
@@ -167,6 +186,7 @@ function reasonToCompute(owner: string, record: DailyGoalRecord | null): string 
   const isForOtherSettings =
     details?.activeDailyTargetMode !== getActiveDailyTargetMode(owner) ||
     details.includeAllCardsInDailyGoal !== getIncludeAllCardsInDailyGoal(owner) ||
+    (details.nonActiveCards.dailyTarget ?? details.activeCards.cap) !== limitOf(owner) ||
     (details.includeAllCardsInDailyGoal && !!record.activeGoal);
   return isForOtherSettings ? "goal_settings_or_calculation_details_changed" : undefined;
 }
