@@ -43,9 +43,10 @@ export function isTodaysDocument(zib: ZibObject): boolean {
 }
 
 /** As a local midnight. It lasts until the hour at which the user's days begin. Who shows it is told then. */
-export function today(): Date {
+export function today(knowledgeBaseId = currentKnowledgeBaseId()): Date {
   reactOnNewDay();
-  return startOfLearningDay(currentTimeMs(), Tracker.nonreactive(getNextDayStartsAtHour));
+  const hour = Tracker.nonreactive(() => getNextDayStartsAtHour(knowledgeBaseId));
+  return startOfLearningDay(currentTimeMs(), hour);
 }
 
 /** Nothing only when the log tells why. */

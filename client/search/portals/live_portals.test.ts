@@ -59,6 +59,40 @@ const rowsOf = (portal: ZibObject) =>
     .map((row) => row.getKeyAsString());
 const expectRows = (portal: ZibObject, ...rows: string[]) => vi.waitFor(() => expect(rowsOf(portal)).toEqual(rows));
 
+test("what is due today changes when the page of today does, at four in the morning", async () => {
+  // Before the first list: they share one clock.
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const { getOrCreateDailyDocument } = await import("#client/model/daily/daily_documents.ts");
+  const tag = await make("Task");
+  const due = await make("Due", tag, { field_type: FieldType.DATE });
+  await due.setIsSlot(true);
+  const day = new Date(2026, 2, 9, 23, 50);
+  for (const [name, date] of [
+    ["today", day],
+    ["tomorrow", new Date(2026, 2, 10)],
+  ] as const) {
+    const task = await make(name);
+    await task.addTypeParent(tag);
+    await task.setSlotValue(due._id, [to((await getOrCreateDailyDocument(date, app.knowledgeBaseId))!)]);
+  }
+  const now = vi.spyOn(Date, "now").mockReturnValue(day.getTime());
+  const portal = await makeList([" #", to(tag), " and ", to(due), ' slot date is "today" ""']);
+  await expectRows(portal, "today");
+  now.mockReturnValue(new Date(2026, 2, 10, 0, 30).getTime());
+  vi.advanceTimersByTime(60_000);
+  const { makeZibMatchSearchQuery } = await import("../query/match_making.ts");
+  const row = await make("written at night");
+  await row.addTypeParent(tag);
+  const exps = { exp: "Expression", refType: "Date", dateRelativeMatcher: "Today" } as const;
+  await makeZibMatchSearchQuery(row, { exp: "GetSlot", slotZibId: due._id, exps });
+  await expectRows(portal, "today", "written at night");
+  now.mockReturnValue(new Date(2026, 2, 10, 4, 1).getTime());
+  vi.advanceTimersByTime(60_000);
+  await expectRows(portal, "tomorrow");
+  now.mockRestore();
+  vi.useRealTimers();
+});
+
 test("rows have the order that the user gave them when a filter is gone again", async () => {
   const tag = await make("Order");
   const rows = await Promise.all(["a1", "b2", "c1", "d2"].map((name) => make(name, tag)));
@@ -195,32 +229,6 @@ test("the table that an older version has put below a tag waits for new rows whe
   await row.removeTypeParent(tag);
   await table.runSearchPortalQuery({ forceRun: true });
   expect(table.refind()?.directlyIncludedZibIds()).toEqual([]);
-});
-
-test("what is due today changes at midnight", async () => {
-  // Before the first list: they share one clock.
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
-  const { getOrCreateDailyDocument } = await import("#client/model/daily/daily_documents.ts");
-  const tag = await make("Task");
-  const due = await make("Due", tag, { field_type: FieldType.DATE });
-  await due.setIsSlot(true);
-  const day = new Date(2026, 2, 9, 23, 50);
-  for (const [name, date] of [
-    ["today", day],
-    ["tomorrow", new Date(2026, 2, 10)],
-  ] as const) {
-    const task = await make(name);
-    await task.addTypeParent(tag);
-    await task.setSlotValue(due._id, [to((await getOrCreateDailyDocument(date, app.knowledgeBaseId))!)]);
-  }
-  const now = vi.spyOn(Date, "now").mockReturnValue(day.getTime());
-  const portal = await makeList([" #", to(tag), " and ", to(due), ' slot date is "today" ""']);
-  await expectRows(portal, "today");
-  now.mockReturnValue(new Date(2026, 2, 10, 0, 1).getTime());
-  vi.advanceTimersByTime(60_000);
-  await expectRows(portal, "tomorrow");
-  now.mockRestore();
-  vi.useRealTimers();
 });
 
 test("a list on screen follows edits, moves, removals and undo, and undo does not stop at its rows", async () => {

@@ -1,3 +1,4 @@
+import { today } from "#client/model/daily/daily_documents.ts";
 import { isSearchPortalQueryWatched } from "#client/model/search_portals/watching.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -75,7 +76,7 @@ export class LivePortals {
     const collection = getZibCollection(this.knowledgeBaseId);
     const { changes } = collection.ReactiveStore;
     this.listeningSince = currentTimeMs();
-    this.day = toDayText(new Date(currentTimeMs()));
+    this.day = this.presentDays();
     const timer = setInterval(() => this.onMinute(), MINUTE_MS);
     this.endings = [
       changes.addListener((change) => this.onChange(change)),
@@ -213,13 +214,18 @@ export class LivePortals {
   }
 
   private onMinute(): void {
-    const today = toDayText(new Date(currentTimeMs()));
-    const isNewDay = today !== this.day;
-    this.day = today;
+    const day = this.presentDays();
+    const isNewDay = day !== this.day;
+    this.day = day;
     for (const portal of this.watched()) {
       const { readsCards, readsClock } = portal.interests ?? {};
       if (readsCards || (isNewDay && readsClock)) portal.runSoon();
     }
+  }
+
+  /** That of the calendar, by which moments go, and that whose page is today's. */
+  private presentDays(): string {
+    return [new Date(currentTimeMs()), today(this.knowledgeBaseId)].map(toDayText).join();
   }
 
   /** Whoever has left the screen is forgotten here. */

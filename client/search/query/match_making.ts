@@ -1,4 +1,4 @@
-import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
+import { getOrCreateDailyDocument, today } from "#client/model/daily/daily_documents.ts";
 import { toasts } from "#client/model/needs.ts";
 import { getCachedZibForPowerup } from "#client/model/powerups/powerup_zibs.ts";
 import { isBuiltInPowerupCode, powerupSlotDefinitions, powerupSlotKey } from "#client/model/powerups/registry.ts";
@@ -130,7 +130,7 @@ async function answerForCell(
       return number !== undefined && write(number);
     }
     case "Date": {
-      const day = wanted ? dayThatMatches(query) : undefined;
+      const day = wanted ? dayThatMatches(query, () => today(zib.owner)) : undefined;
       return (
         !!day &&
         (async () => {

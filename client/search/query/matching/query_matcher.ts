@@ -1,4 +1,4 @@
-import { dayOfDailyDocument } from "#client/model/daily/daily_documents.ts";
+import { dayOfDailyDocument, today } from "#client/model/daily/daily_documents.ts";
 import { isBuiltInPowerupCode, powerupSlotDefinitions, powerupSlotKey } from "#client/model/powerups/registry.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
@@ -230,7 +230,7 @@ export class QueryMatcher {
         return this.testNumber(query, subject);
       case "Date": {
         const day = this.dayOf(subject);
-        return day === undefined ? undefined : dayMatches(query, day || undefined);
+        return day === undefined ? undefined : dayMatches(query, day || undefined, this.todayFor(subject));
       }
       case "Object":
         return this.testObject(query, subject);
@@ -352,6 +352,12 @@ export class QueryMatcher {
     if (document === undefined) return "";
     const note = this.read(document);
     return note === undefined ? undefined : ((note && dayOfDailyDocument(note)) ?? "");
+  }
+
+  /** Moments go by the calendar, as they are shown. */
+  private todayFor({ cardInfo, column }: Subject): (() => Date) | undefined {
+    const isMoment = column?.fieldType === FieldType.CREATED_AT || column?.fieldType === FieldType.LAST_UPDATED;
+    return cardInfo || isMoment ? undefined : () => today(this.index.knowledgeBaseId);
   }
 
   private dayOfLastUpdate(row: number): string | undefined {

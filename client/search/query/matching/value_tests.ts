@@ -108,18 +108,18 @@ export function numberMatches(
 }
 
 /** `day` is a text such as "2026-03-09", which compares as the day does. */
-export function dayMatches(condition: DateCondition, day: string | undefined): boolean {
+export function dayMatches(condition: DateCondition, day: string | undefined, today = calendarDay): boolean {
   const { matcherType = DateMatcherType.Is } = condition;
   if (matcherType === DateMatcherType.IsEmpty) return day === undefined;
   if (matcherType === DateMatcherType.IsNotEmpty) return day !== undefined;
-  const range = wantedDays(condition, matcherType);
+  const range = wantedDays(condition, matcherType, today);
   return !range || (day !== undefined && day >= range.first && day <= range.last);
 }
 
 /** A day for which the condition holds. Nothing when it asks for none. */
-export function dayThatMatches(condition: DateCondition): Date | undefined {
+export function dayThatMatches(condition: DateCondition, today: Today): Date | undefined {
   if (condition.matcherType === DateMatcherType.IsEmpty) return undefined;
-  const range = wantedDays(condition, condition.matcherType ?? DateMatcherType.Is);
+  const range = wantedDays(condition, condition.matcherType ?? DateMatcherType.Is, today);
   if (!range) return today();
   const isPast = condition.relativeDateModifier === "past" || range.first === EARLIEST;
   const day = parseDayText(isPast ? range.last : range.first);
@@ -135,13 +135,17 @@ interface DayRange {
 const EARLIEST = "";
 const LATEST = "~";
 
-function wantedDays(condition: DateCondition, matcherType: DateMatcherType): DayRange | undefined {
+/** The page of a day is today's until the hour at which the user's days begin. For moments it is the calendar that counts. */
+type Today = () => Date;
+const calendarDay: Today = () => startOfDay(new Date(currentTimeMs()));
+
+function wantedDays(condition: DateCondition, matcherType: DateMatcherType, today: Today): DayRange | undefined {
   if (matcherType === DateMatcherType.IsRelativeToToday) {
     const { relativeDateModifier: modifier, relativeDatePeriod: period, relativePeriodOffset: offset } = condition;
     if (!modifier || !period || (modifier !== "this" && offset === undefined)) return undefined;
-    return relativeDateRange(modifier, offset, period);
+    return relativeDateRange(today(), modifier, offset, period);
   }
-  const first = dayIn(condition.dateRelativeMatcher ?? condition.date);
+  const first = dayIn(condition.dateRelativeMatcher ?? condition.date, today);
   if (!first) return undefined;
   const day = toDayText(first);
   switch (matcherType) {
@@ -154,7 +158,7 @@ function wantedDays(condition: DateCondition, matcherType: DateMatcherType): Day
     case DateMatcherType.IsOnOrBefore:
       return { first: EARLIEST, last: day };
     case DateMatcherType.IsBetween: {
-      const last = dayIn(condition.optionalDateRelativeMatcher ?? condition.optionalDate);
+      const last = dayIn(condition.optionalDateRelativeMatcher ?? condition.optionalDate, today);
       return last && { first: day, last: toDayText(last) };
     }
     default:
@@ -163,15 +167,13 @@ function wantedDays(condition: DateCondition, matcherType: DateMatcherType): Day
 }
 
 /** Dates that people type by hand may be written in other ways, as far as the platform reads them. */
-function dayIn(text: string | undefined): Date | undefined {
+function dayIn(text: string | undefined, today: Today): Date | undefined {
   if (!text) return undefined;
-  const day = relativeDateWordToDate(text) ?? parseDayText(text) ?? new Date(text);
+  const day = relativeDateWordToDate(text, today) ?? parseDayText(text) ?? new Date(text);
   return Number.isNaN(day.getTime()) ? undefined : startOfDay(day);
 }
 
-const today = () => startOfDay(new Date(currentTimeMs()));
-
-function relativeDateWordToDate(word: string): Date | undefined {
+function relativeDateWordToDate(word: string, today: Today): Date | undefined {
   const months = (count: number) => dayjs(today()).add(count, "month").toDate();
   switch (word.toLowerCase()) {
     case RelativeDateWord.Today:
@@ -194,8 +196,13 @@ function relativeDateWordToDate(word: string): Date | undefined {
 }
 
 /** "This week" is the whole week; "past 7 days" ends and "next 7 days" begins today. */
-function relativeDateRange(modifier: RelativeDateModifier, offset = 1, period: RelativeDatePeriod = "day"): DayRange {
-  const now = dayjs(today());
+function relativeDateRange(
+  today: Date,
+  modifier: RelativeDateModifier,
+  offset = 1,
+  period: RelativeDatePeriod = "day",
+): DayRange {
+  const now = dayjs(today);
   const range = (first: dayjs.Dayjs, last: dayjs.Dayjs) => ({
     first: toDayText(first.toDate()),
     last: toDayText(last.toDate()),
