@@ -13,14 +13,9 @@ import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { ZibSideEditor } from "#client/editor/note_views/zib_side_editor.tsx";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
-import {
-  createCalendarEvent,
-  hasEventBegunBefore,
-  hasNotesOfPastEvent,
-  keepEventBefore,
-  setCalendarEventDay,
-} from "#client/model/daily/calendar_events.ts";
+import { createCalendarEvent, hasEventBegunBefore, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
 import { dayTitle } from "#client/model/daily/day_title.ts";
+import { hasNotesOfPastEvent, keepEventBefore } from "#client/model/daily/past_events.ts";
 import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import {
   formatRecurrenceRule,

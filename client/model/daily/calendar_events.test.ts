@@ -9,11 +9,10 @@ import {
   createCalendarEvent,
   daysOfEvent,
   hasEventBegunBefore,
-  hasNotesOfPastEvent,
-  keepEventBefore,
   nextDayOfEvent,
   setCalendarEventInfo,
 } from "./calendar_events.ts";
+import { hasNotesOfPastEvent, keepEventBefore } from "./past_events.ts";
 
 test("an event keeps its times, a reminder at its very start too, and stays one without them", async () => {
   registerBuiltInPowerups([]);
