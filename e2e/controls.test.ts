@@ -55,6 +55,9 @@ test("a menu is used by keyboard alone, and Escape closes one level after the ot
   expect(await focused()).toBe("Turn into");
   await press("d");
   expect(await focused()).toContain("Delete");
+  // No entry begins so, and Enter takes none.
+  await press("e", "f", "Enter");
+  expect(await page.getByRole("menu").count()).toBe(1);
   await press("Escape");
   await page.getByRole("menu").waitFor({ state: "detached" });
   expect(await focused()).toBe("Document");

@@ -708,12 +708,16 @@ test("what is composed of several keys comes whole into cells and into new rows,
   await shown("Name|Column 1|Column 2", "zab|árbol|日本", "||", "ana||", "Ángel||", "zoé*||");
 });
 
-test("a column is named by keys from its name, where letters write over none of its cells", async () => {
+test("a column is named by keys from its name, where letters write over none of its cells, and by a double click", async () => {
   await beginTable("Columns");
   await press(page, "abc", "Tab", "def", "ArrowUp", "date");
   await shown("Name|Column 1|Column 2", "abc|def*|", "||", "||");
   await press(page, "Enter", "Enter", "year", "Enter");
   await shown("Name|year|Column 2", "abc|def*|", "||", "||");
+  await page.locator(".outline-table-column-name", { hasText: "year" }).dblclick();
+  // Letters that would choose "Delete column" in the menu of the first click.
+  await press(page, "definition", "Enter");
+  await shown("Name|definition|Column 2", "abc|def*|", "||", "||");
 });
 
 test("the page of the day stays at its end, where one goes on writing, while its tables are drawn", async () => {

@@ -37,6 +37,11 @@ export function showMenu(anchor: PopupAnchor, options: readonly MenuEntry[], pla
   showBeforeNextKey();
 }
 
+export function closeMenu(): void {
+  shownMenu.set(undefined);
+  showBeforeNextKey();
+}
+
 export function ShownMenu(): ReactElement | null {
   const menu = useReactive(() => shownMenu.get(), [], "ShownMenu");
   if (!menu) return null;

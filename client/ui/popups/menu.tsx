@@ -131,7 +131,9 @@ export function MenuPopup({
     if (!(event.target instanceof Node && list.current?.parentElement?.contains(event.target))) return;
     const all = rows();
     const current = all.indexOf(document.activeElement as HTMLElement);
-    const target = rowForKey(event, all, current, typed.current);
+    const row = rowForKey(event, all, current, typed.current);
+    // After a letter that fits nothing, Enter must not take what those before it have found.
+    const target = row ?? (isSignKey(event) && event.key !== " " ? list.current.parentElement : undefined);
     if (event.key === "Tab") onCloseAll();
     else if (event.key === "ArrowRight" && all[current]?.ariaHasPopup) all[current].click();
     else if (event.key === "ArrowLeft" && onCloseAll !== onClose) onClose();
@@ -244,6 +246,9 @@ function isOption(entry: MenuEntry): entry is MenuOption {
   return entry !== "divider" && !("heading" in entry);
 }
 
+const isSignKey = ({ altKey, ctrlKey, key, metaKey }: KeyboardEvent): boolean =>
+  key.length === 1 && !altKey && !ctrlKey && !metaKey;
+
 const TYPING_PAUSE_MS = 700;
 
 function rowForKey(
@@ -264,7 +269,7 @@ function rowForKey(
     case "End":
       return enabled.at(-1);
   }
-  if (event.key.length !== 1 || event.ctrlKey || event.metaKey || event.altKey) return undefined;
+  if (!isSignKey(event)) return undefined;
   typed.text = event.timeStamp - typed.at > TYPING_PAUSE_MS ? event.key : typed.text + event.key;
   typed.at = event.timeStamp;
   const sought = typed.text.toLowerCase();

@@ -1,4 +1,6 @@
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+import { closeMenu } from "#client/ui/popups/context_menu.tsx";
 import { type CellPlace, isSamePlace } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isTyped } from "../view/cell_drawing.ts";
@@ -12,6 +14,9 @@ const HAS_OWN_MENU = ".outline-table-text .line-image, .outline-table-list :is(.
 
 /** What a press in a table begins: a caret, a selection of cells, or a drag of a row, a column or an edge. */
 export class TablePointer {
+  /** On its way, after a click on a name. */
+  private columnMenu: Promise<void> | undefined;
+
   constructor(
     private readonly block: TableBlock,
     private readonly signal: AbortSignal,
@@ -182,7 +187,7 @@ export class TablePointer {
       },
       click: () => {
         block.selectColumn(columnId);
-        void import("../menus/column_menu.ts").then(({ showColumnMenu }) =>
+        this.columnMenu = import("../menus/column_menu.ts").then(({ showColumnMenu }) =>
           showColumnMenu(block, columnId, anchor as Element),
         );
       },
@@ -213,9 +218,22 @@ export class TablePointer {
   }
 
   private onDoubleClick(event: MouseEvent): void {
-    const place = this.block.view.placeOf(event.target);
-    if (!place || !(event.target as Element).closest(".outline-table-column-edge")) return;
-    void this.block.fitting.fitColumn(place.columnId);
+    const { block } = this;
+    const place = block.view.placeOf(event.target);
+    if (!place) return;
+    if ((event.target as Element).closest(".outline-table-column-edge")) void block.fitting.fitColumn(place.columnId);
+    else if (this.isHeader(place) && !block.notes.hasHeaderCells && !block.readOnly)
+      void holdingKeys(() => this.rename(place.columnId));
+  }
+
+  /** The first click has opened the menu of the column, where letters would choose something else. */
+  private async rename(columnId: string): Promise<void> {
+    const { renameColumn } = await import("../menus/names.ts");
+    await this.columnMenu;
+    closeMenu();
+    const column = this.block.notes.find(columnId);
+    // The answer needs the keys.
+    if (column) void renameColumn(this.block, column);
   }
 
   private onContextMenu(event: MouseEvent): void {
