@@ -273,5 +273,7 @@ function rowForKey(
   typed.text = event.timeStamp - typed.at > TYPING_PAUSE_MS ? event.key : typed.text + event.key;
   typed.at = event.timeStamp;
   const sought = typed.text.toLowerCase();
-  return enabled.find((row) => row.textContent?.trim().toLowerCase().startsWith(sought));
+  const textOf = (row: HTMLElement) => row.textContent.trim().toLowerCase();
+  // "Read" may stand below "Reading".
+  return enabled.find((row) => textOf(row) === sought) ?? enabled.find((row) => textOf(row).startsWith(sought));
 }
