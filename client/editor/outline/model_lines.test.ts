@@ -15,6 +15,7 @@ import { FieldLocation, PortalType, SearchPortalOrder, ZibType } from "#client/r
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import type { SearchHit } from "#client/search/search_hits.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
@@ -36,6 +37,7 @@ import { getZibNotes, provideLineTexts } from "./notes/zib_notes.ts";
 import { lostName } from "./pasting/paste_into_line.ts";
 import { provideOutline } from "./provide_outline.ts";
 import { EditorNodeType, type EditorTreeNode } from "./tree/editor_tree_node.ts";
+import { markLineToShow } from "./view/glow.ts";
 
 const { PORTAL_TYPE, SEARCH_PORTAL_ORDER } = ZibFieldKeys;
 
@@ -675,6 +677,14 @@ test("finished to-dos are left out for who wants that, but not the moment they a
   expect(await shown()).toBe("a\n  a1\nc|");
   outline.focusOnChild("doc", "a");
   await expect.poll(shown, { timeout: 10_000 }).toBe("a|\n  a1");
+  // Who looks for it has it, and who is led there.
+  outline.showOnly(["b"]);
+  await expect.poll(shown).toBe("b");
+  outline.showOnly(undefined);
+  await expect.poll(shown).toBe("a|\n  a1");
+  markLineToShow("doc", "b");
+  await expect.poll(shown).toBe("a|\n  a1\nb");
+  FastSession.activeClickReferenceGlowAnchor.set(undefined);
   isWanted.set(false);
   await expect.poll(shown).toBe("a|\n  a1\nb\nc");
 });

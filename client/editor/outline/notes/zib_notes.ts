@@ -1,5 +1,5 @@
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
-import { isPage, isSearchPortal, keepAsPage } from "#client/model/documents/where_shown.ts";
+import { isPage, isSearchPortal, keepAsPage, showsSearchResults } from "#client/model/documents/where_shown.ts";
 import { isUnmergeableByTags } from "#client/model/merging/known_duplicates.ts";
 import { askToUnshare } from "#client/model/moves/ask_to_unshare.ts";
 import { keepCopiedDrawings, withStrokes } from "#client/model/payloads/copied_drawings.ts";
@@ -340,7 +340,17 @@ export class ZibNotes implements NotesPort {
     if (table) return [table, ...children.filter((child) => isWrittenBesideTable(child, zibId))].map(({ _id }) => _id);
     const isOwn = (zib: ZibObject) => zib.parent === zibId;
     const listed = children.filter((zib) => !isOwn(zib) || isListedBelow(zib, zibId === portalId));
-    return this.finishedTodos.shownOf(listed).map((zib) => zib._id);
+    return idsOf(this.finishedTodos.shownOf(listed, () => this.asksForFinished(portalId)));
+  }
+
+  /** In a filtered document, and in a list of what is done or of its groups. */
+  private asksForFinished(portalId: string): boolean {
+    if (lineFilters.has(portalId)) return true;
+    const portal = this.find(portalId);
+    if (!portal || !showsSearchResults(portal)) return false;
+    const list = isSearchPortal(portal) ? portal : this.find(portal.parent ?? undefined);
+    const query = list?.getSearchPortalQuery().query ?? [];
+    return query.some((item) => typeof item === "string" && item.includes('"Finished"'));
   }
 
   allChildren(zibId: string) {
