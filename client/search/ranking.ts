@@ -148,7 +148,7 @@ function findMatches(entry: ZibSearchInfo, query: RankedQuery): SearchMatchInfo 
   return {
     keyHasSearchText,
     keyHasSearchTextOrReference:
-      keyHasSearchText || isInWords(KEY_REF_TEXT) || (!exactTextReferenceMode && isInPhrases(KEY_REF_TEXT)),
+      keyHasSearchText || isInWords(KEY_REF_TEXT) || (!exactTextReferenceMode && isInPhrases(entry.RAW_KEY_TEXT)),
     valueHasSearchText: isInWords(VALUE_NOT_REF_TEXT) || isInPhrases(VALUE_NOT_REF_TEXT),
     valueHasSearchTextOrReference: isInWords(VALUE_REF_TEXT) || isInPhrases(VALUE_REF_TEXT),
     searchAliasHasSearchText,

@@ -184,6 +184,10 @@ test("a quoted phrase has to be there as it is", async () => {
   await make("the quick brown fox");
   await make("brown and quick");
   expect(await app.find('"quick brown"')).toEqual(["the quick brown fox"]);
+  // Also where a part of it refers to another note.
+  const bear = await make("brown bear");
+  await make("", undefined, { key: ["a slow ", referenceTo(bear), " sleeps"] });
+  expect(await app.find('"slow brown"')).toEqual(["a slow brown bear sleeps"]);
 });
 
 test("lists the lines of a document, those in its portals too, with their tags", async () => {
