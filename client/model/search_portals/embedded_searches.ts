@@ -3,6 +3,7 @@ import { EmbeddedSearchKind, PortalType, SearchPortalOrder, ZibType } from "#cli
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { toStringAsync } from "../rich_text/plain_text.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { searchEngine } from "./needs.ts";
@@ -29,13 +30,15 @@ defineZibMethods<EmbeddedSearches>(
       return withLock(`addEmbeddedSearch:${this.owner}:${this._id}`, async () => {
         const children = await this.childrenZibAsync();
         if (children.some((child) => child[EMBEDDED_SEARCH_ID] === kind)) return undefined;
-        const portal = await writeGuarantee("addEmbeddedSearch", { pauseUndoRedo: true }, () =>
+        const isOfText = kind === EmbeddedSearchKind.TEXT_REFERENCE;
+        const name = isOfText ? [await toStringAsync(this.key, { knowledgeBaseId: this.owner })] : undefined;
+        const portal = await writeGuarantee("addEmbeddedSearch", () =>
           createChildZib(this, {
             [TYPE]: ZibType.PORTAL,
             [PORTAL_TYPE]: PortalType.SEARCH_PORTAL,
             [EMBEDDED_SEARCH_ID]: kind,
             [SEARCH_PORTAL_ORDER]: isTagList(this, kind) ? FLAT_LIST : CREATION_DATE,
-            [KEY]: queryOfEmbeddedSearch(kind, this),
+            [KEY]: name ?? queryOfEmbeddedSearch(kind, this),
             ...(this.hasPowerup(DailyDocument) && { [COLLAPSED_PORTAL]: true }),
           }),
         );

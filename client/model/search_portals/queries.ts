@@ -109,9 +109,12 @@ defineZibMethods<SearchPortalQueries>(
 /** What a Zib shows about itself: its instances, or what mentions it. */
 export function queryOfEmbeddedSearch(kind: EmbeddedSearchKind, parent: ZibObject): RichText {
   const reference = RichTextStore.createRichTextWithSingleReference(parent);
-  if (kind === EmbeddedSearchKind.TEXT_REFERENCE) return parent.key ?? [];
+  if (kind === EmbeddedSearchKind.TEXT_REFERENCE) return [asPhrases(parent.getKeyAsString())];
   return kind === EmbeddedSearchKind.DOCUMENT ? reference : [`${MARKER} #`, ...reference];
 }
+
+/** As it stands. One that has quotes itself is several phrases: the index knows no quotes. */
+const asPhrases = (text: string): string => `"${text.replace(/["“”„]/g, '" "')}"`;
 
 export const isInQueryLanguage = ([first]: RichText): boolean => typeof first === "string" && first.startsWith(MARKER);
 /** Then its text is only a name, and not what it looks for. */

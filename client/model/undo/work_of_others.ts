@@ -10,7 +10,16 @@ import type { ZibObject } from "../zib/zib_object.ts";
 import { copyOf } from "./copies.ts";
 import type { RecordedWrite } from "./undo_history.ts";
 
-const { DRAWING, EMBEDDED_SEARCH_ID, KEY, PARENT, SIMPLE_TABLE, TYPE_PARENT_DICT, VALUE } = ZibFieldKeys;
+const {
+  DRAWING,
+  EMBEDDED_SEARCH_ID,
+  KEY,
+  PARENT,
+  SIMPLE_TABLE,
+  TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL: GROUP_OF_RESULTS,
+  TYPE_PARENT_DICT,
+  VALUE,
+} = ZibFieldKeys;
 
 /**
  * The writes that can still be taken back. Other windows may have gone on with what the step has made: their words stay, and
@@ -42,7 +51,7 @@ export async function withoutWorkOfOthers(
   const leaving = new Map(ofNotes.filter((write) => !write[wanted]).map((write) => [write.id, findZib(write)]));
   const moving = new Set(ofNotes.filter((write) => PARENT in (write[wanted] ?? {})).map(({ id }) => id));
   const isOthers = (child: ZibObject) =>
-    !leaving.has(child._id) && !moving.has(child._id) && !child[EMBEDDED_SEARCH_ID];
+    !leaving.has(child._id) && !moving.has(child._id) && !child[EMBEDDED_SEARCH_ID] && !child[GROUP_OF_RESULTS];
   const coming = new Set(ofNotes.filter((write) => write.isWhole && write[wanted]).map(({ id }) => id));
   const isLost = (write: RecordedWrite) => !coming.has(write.id) && !findZib(write);
   // Their words would go with the line that took them in, which another window has removed.

@@ -128,6 +128,18 @@ test.each(["quince", "medlar"])("rows with “%s” keep their order while the s
   await expectRows(portal, `${word} 3`, `${word} 2`);
 });
 
+test("lines that say the title of a document are listed below it, not those that refer to it, and undo takes the list", async () => {
+  const document = await make('Essay on "Hamlet"');
+  for (const text of ["An essay on tea", "Print the essay on “Hamlet” today", "On essays and Hamlet"]) await make(text);
+  await make("", undefined, { key: ["Read ", to(document)] });
+  await app.waitForSearchToFlush(app.knowledgeBaseId);
+  const list = (await document.addEmbeddedSearch(EmbeddedSearchKind.TEXT_REFERENCE))!;
+  const [group, ...others] = list.childrenZibLazy();
+  expect([rowsOf(group!), others]).toEqual([["Print the essay on “Hamlet” today"], []]);
+  await app.undoHistory.undo();
+  expect([list.refind(), document.refind()?.getKeyAsString()]).toEqual([undefined, 'Essay on "Hamlet"']);
+});
+
 test("names that were written long ago are found by small letters in any alphabet", async () => {
   const names = ["Иван Петров", "İstanbul", "U\u0308bung"];
   for (const name of names) await make(name);

@@ -21,6 +21,7 @@ export const queryAnswers: Omit<ReturnType<typeof searchEngine>, "run" | "mayBeS
       knowledgeBaseId: portal.owner,
       numResults,
       typeParentIdsFilter: tagIds,
+      exactTextReferenceMode: true,
     }),
 };
 

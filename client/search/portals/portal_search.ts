@@ -1,3 +1,4 @@
+import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import { isInQueryLanguage } from "#client/model/search_portals/queries.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -38,7 +39,9 @@ export class PortalSearch {
   /** Fails on a query that can't be read. */
   static async of(portal: ZibObject, given?: RichText): Promise<PortalSearch> {
     // The query of an embedded search names its parent, and that of an automatic one a property.
-    await Promise.all([portal.parentZibAsync(), portal.zibsBeingReferencedInPowerupSlotsAsync()]);
+    const [parent] = await Promise.all([portal.parentZibAsync(), portal.zibsBeingReferencedInPowerupSlotsAsync()]);
+    if (portal[EMBEDDED_SEARCH_ID] === EmbeddedSearchKind.TEXT_REFERENCE)
+      await loadReferencedZibs(parent?.key, portal.owner);
     const { query: text, typeParents } = portal.getSearchPortalQuery(given);
     const index = await getTinyGraphAsync(portal.owner);
     const query = listsTagViews(portal) ? undefined : parseQueryTextToSearchQuery(text);
@@ -108,6 +111,8 @@ export class PortalSearch {
       knowledgeBaseId: this.portal.owner,
       numResults: limit,
       typeParentIdsFilter: this.tagIds,
+      // What refers to a note, without saying its name, is listed elsewhere.
+      exactTextReferenceMode: true,
     });
     return zibs.flatMap((zib) => zib[X_NUMBER_ID] ?? []).filter((zib) => this.mayList(zib));
   }

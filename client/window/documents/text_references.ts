@@ -15,5 +15,8 @@ export async function findTextReferences(document: ZibObject): Promise<void> {
   await outline.sync.whenDone();
   await outline.grower.whenDone();
   const node = outline.getNodeForZibAndPortal(search._id, document._id);
-  if (node) outline.focus.focusOn(node);
+  if (!node) return;
+  outline.focus.focusOn(node);
+  // A short list is in sight as a whole, and a long one from its beginning.
+  for (const each of [outline.nodesAsList.at(-1)!, node]) outline.display?.scrollTo(each);
 }
