@@ -369,7 +369,7 @@ test("an article is read without its site, and nothing in it runs", async () => 
   expect(links).toEqual([expect.stringMatching(/^#.+note$/), `${origin}/wiki`]);
 });
 
-test("with an article in use, it is searched and printed, and not the notes beside it", async () => {
+test("with an article in use, it is searched, selected and printed, and not the notes beside it", async () => {
   await page.locator(".article h1, .article p").first().click();
   await press(page, "Control+f", "SEE the note and");
   await page.getByRole("search").getByText("1 of 1").waitFor();
@@ -377,6 +377,12 @@ test("with an article in use, it is searched and printed, and not the notes besi
   expect(await marked()).toBe("See the note and");
   await press(page, "Escape");
   await expect.poll(marked).toBe("");
+
+  await page.locator(".article p").first().click();
+  await press(page, "Control+a", "Backspace");
+  expect(await page.evaluate(() => String(getSelection()))).toMatch(/^Lately.*The note\.$/s);
+  const bar = await page.getByRole("toolbar", { name: "Selected text" }).boundingBox();
+  expect(bar!.y + bar!.height).toBeLessThan(await page.evaluate(() => innerHeight));
 
   await page.evaluate(() => {
     const held = globalThis as unknown as { finishPrinting?(): void };

@@ -94,7 +94,7 @@ export class ArticleReader implements SourceViewer {
     article.addEventListener("pointermove", (event) => void this.showNotesOf(this.highlightAt(event)), { signal });
     article.addEventListener("pointerleave", () => void this.showNotesOf(undefined), { signal });
     document.addEventListener("selectionchange", () => this.forgetEmptySelection(), { signal });
-    for (const type of ["pointerup", "keyup"]) addEventListener(type, () => this.readSelection(), { signal });
+    for (const type of ["pointerup", "keyup"]) addEventListener(type, () => this.readSelection(type), { signal });
   }
 
   dispose(): void {
@@ -263,7 +263,7 @@ export class ArticleReader implements SourceViewer {
     if (getSelection()?.isCollapsed !== false) this.selection.set(undefined);
   }
 
-  private readSelection(): void {
+  private readSelection(after: string): void {
     const selection = getSelection();
     const chosen =
       selection && selection.rangeCount > 0 && !selection.isCollapsed ? selection.getRangeAt(0) : undefined;
@@ -277,14 +277,17 @@ export class ArticleReader implements SourceViewer {
       return;
     }
     const { left, width, top, bottom } = range.getBoundingClientRect();
+    const topOfBar = top < innerHeight / 2 ? bottom : top - HEIGHT_OF_BAR;
     const found: ArticleSelection = {
       text,
       ...this.textAround(range),
       range: stored,
       left: Math.max(EDGE, Math.min(left + width / 3, innerWidth - WIDTH_OF_BAR - EDGE)),
-      top: top < innerHeight / 2 ? bottom : top - HEIGHT_OF_BAR,
+      top: Math.max(EDGE, Math.min(topOfBar, innerHeight - HEIGHT_OF_BAR - EDGE)),
     };
-    if (autoHighlightPDFs.getNonReactive()) void this.addHighlight(found);
+    // What a key has selected may be the whole article. It also stays selected while somebody presses a button of the bar.
+    const isByPointer = after === "pointerup" && this.selection.getNonReactive()?.text !== text;
+    if (autoHighlightPDFs.getNonReactive() && isByPointer) void this.addHighlight(found);
     else this.selection.set(found);
   }
 

@@ -1,6 +1,5 @@
 import type { RichText } from "#client/records/rich_text.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { formulaEditing } from "../../formulas/formula_editing.ts";
 import { imageActions, pictureActions } from "../../images/image_actions.ts";
 import { shiftCodeRows } from "../../line/input/code_rows.ts";
@@ -19,6 +18,7 @@ import { pastePluginsFor } from "../pasting/paste_plugins.ts";
 import { waitingCut } from "../pasting/waiting_cut.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 import type { CaretMoves } from "./caret_moves.ts";
+import { isSelectAllKey } from "./selection_keys.ts";
 
 export interface LiveLineOptions {
   element: HTMLElement;
@@ -214,8 +214,4 @@ export class LiveLine {
     this.outline.selection.globalCtrlASelectAll();
     return true;
   }
-}
-
-function isSelectAllKey(event: KeyboardEvent): boolean {
-  return (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && letterOfKey(event) === "a";
 }

@@ -53,6 +53,10 @@ export function handleSelectionKey(event: KeyboardEvent, outline: HierarchyEdito
   }
 }
 
+export function isSelectAllKey(event: KeyboardEvent): boolean {
+  return (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && letterOfKey(event) === "a";
+}
+
 /** Combinations with Control or Command that need neither a caret nor a selection. */
 export function handleOutlineKey(event: KeyboardEvent, outline: HierarchyEditorTreeController): boolean {
   if (event.altKey) return false;
