@@ -38,6 +38,7 @@ test.each([
   ["turn cell", "cellToList"],
   ["quote", "quote"],
   ["reset", "resetCards"],
+  ["alias", "alias"],
 ])("“%s” finds %s first", (query, id) => {
   expect(getCommandsThatMatchFilter(commands, query)[0].id).toBe(id);
 });

@@ -535,7 +535,7 @@ const commands = {
   }),
   mergeBullet: command("Merge Into Another Bullet", HierarchyMove, "mi", onOneRowOrTitle, {
     keycode: "MergeZib",
-    keywords: "combine join alias duplicate",
+    keywords: "combine join duplicate",
   }),
   mergeDuplicate: command("Merge Bullet With Duplicate Name", HierarchyMove, "mdn", onOneRow, {
     keycode: "MergeZibWithDuplicateName",
