@@ -31,6 +31,13 @@ test.each([
   ['„Closing“ and "opening"', '"', ['"', '"']],
   ["Straße", "s", ["S"]],
   ["Mara ran a marathon with O’Brien", "Mara", ["Mara"]],
+  ["das ist schon schön", "schon", ["schon"]],
+  ["lata, łata", "lata", ["lata"]],
+  ["l’été", "l'été", ["l’été"]],
+  ["cafe\u0301, café, cafe", "cafe", ["cafe"]],
+  ["İstanbul", "istanbul", ["İstanbul"]],
+  ["un cœur", "coeur", ["cœur"]],
+  ["שָׁלוֹם", "שלום", ["שָׁלוֹם"]],
   ["Mara ran a marathon with O’Brien", "O'B", ["O’B"]],
 ])("in %j, %j is replaced only where it stands", (text, query, found) => {
   const matches = findMatches(text, query, { isForReplacing: true });

@@ -14,6 +14,8 @@ export interface FindOptions {
   isForReplacing?: boolean;
 }
 
+const isAccent = /[\u0300-\u036f\u3099\u309a]/;
+
 /** More in one line would only cost time. */
 const MOST_MATCHES = 1000;
 
@@ -44,7 +46,8 @@ export function findMatches(text: string, query: string, { isForReplacing }: Fin
     // Where a sign consists of several, the match takes in all of it.
     const isWithinSign = starts[end] === starts[end - 1];
     const to = isWithinSign ? starts.find((start) => start > starts[end])! : starts[end];
-    const isInSign = isWithinSign || starts[found] === starts[found - 1];
+    // In files from a Mac, accents are signs of their own.
+    const isInSign = isWithinSign || starts[found] === starts[found - 1] || isAccent.test(compared.charAt(end));
     // With a part of a sign, the rest would go too.
     if (!isInSign || !isForReplacing) matches.push({ from: starts[found], to, ...(isInSign && { isInSign }) });
     found = compared.indexOf(sought, end);
@@ -68,7 +71,10 @@ export function foldForFinding(text: string): string {
 const asItIs = (text: string): string => text;
 const inLowerCase = (text: string): string => text.toLowerCase();
 
+/** "schon" is another word than "schön", and "lata" than "łata". Printed quotes and the like mean themselves only if they were typed. */
 function foldForReplacing(query: string, inCase: (text: string) => string): (text: string) => string {
-  const fold = (text: string) => foldTypedSigns(removeDiacritics(inCase(text)));
-  return fold(query) === inCase(query) ? fold : (text) => inCase(text).normalize("NFD");
+  // In small letters, "İ" has a dot too many.
+  const exact = (text: string) => inCase(text).normalize("NFD").replaceAll("i\u0307", "i");
+  const fold = (text: string) => exact(text).replace(/[^ıłøđð]+/g, foldTypedSigns);
+  return fold(query) === exact(query) ? fold : exact;
 }
