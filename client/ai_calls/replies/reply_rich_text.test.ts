@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { RichText } from "#client/records/rich_text.ts";
-import { richTextOfReply } from "./reply_rich_text.ts";
+import { nameInReply, richTextOfReply } from "./reply_rich_text.ts";
 
 const text = (words: string, marks: object) => ({ i: "m", text: words, ...marks });
 const own = { i: "i", url: "%LOCAL_FILE%a.png", width: 5 } as const;
@@ -54,6 +54,16 @@ test.each<[string, unknown]>([
   ],
 ])("the reply %j becomes %j", (reply, expected) => {
   expect(richTextOfReply(reply, { images: [own] })).toEqual(expected);
+});
+
+test.each([
+  ["**Cells**\n\nIt fits.", "Cells"],
+  ['# "Cells"', "Cells"],
+  ["```\n“**Cells**”\n```", "Cells"],
+  ['The "Great" War', 'The "Great" War'],
+  ['"Ebb" and "Flow"', '"Ebb" and "Flow"'],
+])("%j names something %j", (reply, name) => {
+  expect(nameInReply(reply)).toBe(name);
 });
 
 test("clozes come in both forms, and only where they are asked for", () => {

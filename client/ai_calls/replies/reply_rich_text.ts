@@ -1,4 +1,5 @@
 import { isRichTextTextItem } from "#client/model/rich_text/elements.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import {
   type ImageElement,
   type RichText,
@@ -7,6 +8,7 @@ import {
   RichTextMark,
   type RichTextMarks,
 } from "#client/records/rich_text.ts";
+import { stripCodeFences } from "./partial_json.ts";
 
 export interface ReplyTextOptions {
   /** The images that went into the prompt. Others become their texts: showing one asks its host, which learns of it. */
@@ -108,6 +110,13 @@ export function richTextOfReply(reply: string, options: ReplyTextOptions = {}): 
     if (piece.struck) return read(piece.struck, { ...marks, [STRIKETHROUGH]: true });
     return read((piece.italic ?? piece.sloped)!, { ...marks, [ITALIC]: true });
   }
+}
+
+/** The name that a model gives something, which it may set off in many ways. */
+export function nameInReply(reply: string): string {
+  const [first = ""] = stripCodeFences(reply).split("\n");
+  const name = richTextToString(richTextOfReply(first.replace(/^#+\s+/, ""))).trim();
+  return name.replace(/^["“„«]([^"“”„«»]+)["“”»]$/, "$1").trim();
 }
 
 function marked(text: string, marks: RichTextMarks): RichTextItem {

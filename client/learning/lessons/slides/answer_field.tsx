@@ -157,7 +157,11 @@ export function AnswerResult({
       ) : (
         <LessonText inline>{correctAnswer}</LessonText>
       )}
-      {text && <p className="mt-1 text-ui zq-clr-content-secondary">{text}</p>}
+      {text && (
+        <p className="mt-1 text-ui zq-clr-content-secondary">
+          <LessonText inline>{text}</LessonText>
+        </p>
+      )}
       {!text && verdict === "partially_correct" && (
         <p className="mt-1 text-ui zq-clr-content-secondary">
           {translate("Some details were missing. Review the reference answer above.")}

@@ -1,3 +1,4 @@
+import { nameInReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { canAdvanceTitleGenerationState } from "#client/model/files/uploaded_pdf.ts";
 import { type LineText, openLines } from "#client/model/lines/needs.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
@@ -41,7 +42,7 @@ export async function generateLearnPdfTitle(pdf: ZibObject, sourceText: string):
         source_beginning: beginning.join("\n").trim().slice(0, MOST_SIGNS_SENT),
       },
     });
-    title = output.trim();
+    title = nameInReply(output);
   } catch {
     return undefined;
   }

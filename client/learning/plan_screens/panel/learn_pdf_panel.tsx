@@ -9,6 +9,7 @@ import { ReEnableAiFeatureButton } from "#client/ui/controls/ai_feature_notice.t
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { InteractiveLearnDesktopReadingAnimation } from "#client/ui/mascot/reading_mascot.tsx";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { learningPlace, sourceReading } from "../../needs.ts";
@@ -146,7 +147,12 @@ function ContentsOfPdf({ pdf }: { pdf: ZibObject }): ReactElement | null {
     ask().catch(() => {});
     return () => asking.abort();
   }, [pdf]);
-  return text ? <p className="text-balance text-ui">{text}</p> : null;
+  if (!text) return null;
+  return (
+    <p className="text-balance text-ui">
+      <ReplyView inline>{text}</ReplyView>
+    </p>
+  );
 }
 
 interface GateProps {

@@ -1,6 +1,7 @@
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { nameInReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -36,7 +37,7 @@ async function titleOfPastedText(message: string): Promise<string | undefined> {
       about: "no note",
       errorHandlers: silentAiErrors,
     });
-    return output.trim() || undefined;
+    return nameInReply(output) || undefined;
   } catch (error) {
     console.error("Failed to generate a title for pasted text", error);
     return undefined;
