@@ -25,6 +25,8 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
+import { extractHeadersFromOutlineText } from "../../plan/outline/numbered_outline.ts";
+import { isH1 } from "../../plan/outline/outline_lines.ts";
 import { updateFlashcardMastery } from "../../plan/pipeline/card_mastery.ts";
 import { findCardsOfSourceZibs } from "../../plan/pipeline/extra_cards.ts";
 import { progressOfSection, type QuizOfSection, type SectionProgress } from "../../plan/pipeline/section_progress.ts";
@@ -164,6 +166,7 @@ function OpenSection({ source, section, number, quiz, canUseAi, onToggle }: Sect
           <IconButton icon={SidebarMoreIcon} label={translate("Choose which topics are included in this section")} />
         </Menu>
       </header>
+      <HeadingsBesideTitle section={section} />
       {!section.dontWantToLearn && progress.topics.length > 0 && (
         <div className="ms-8 mb-2">
           <SectionMasteryChip
@@ -186,6 +189,13 @@ function OpenSection({ source, section, number, quiz, canUseAi, onToggle }: Sect
       <KeyTopics section={section} />
     </li>
   );
+}
+
+/** A title has as many of them as a line holds. */
+function HeadingsBesideTitle({ section: { title, outlineText } }: { section: LearnPdfSection }): ReactElement | null {
+  const headings = extractHeadersFromOutlineText(outlineText.filter(isH1));
+  if (headings.every((heading) => title.includes(heading))) return null;
+  return <p className="ms-8 -mt-1 mb-2 line-clamp-3 text-sm zq-clr-content-secondary">{headings.join(" · ")}</p>;
 }
 
 interface RowProps {
