@@ -3,7 +3,6 @@ import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { onAppStarted } from "#client/runtime/window/app_start.ts";
-import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { BookOpenTextIcon } from "#client/ui/icons/icons.ts";
@@ -24,9 +23,7 @@ export function provideLearning(): void {
     startActivity: async (...activity) =>
       (await import("./plan_screens/sections/start_activity.ts")).startActivity(...activity),
   });
-  onAppStarted(async () => {
-    if (!isSignedOut()) await reopenRememberedLearnPdf();
-  });
+  onAppStarted(reopenRememberedLearnPdf);
   sourceViews.add("video", {
     matches: (zib, prefix) => !prefix && zib.hasPowerup(BuiltInPowerupCode.Video),
     View: lazyComponent(async () => (await import("./plan_screens/source_page/video_view.tsx")).VideoView),

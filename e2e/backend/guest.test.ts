@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "../application.ts";
 import { press } from "../press.ts";
+import { dropPdf, writtenPdf } from "../written_pdf.ts";
 import { TestBackend } from "./test_backend.ts";
 
 let backend: TestBackend;
@@ -33,6 +34,19 @@ test("who writes to the tutor without an account is asked for one, and keeps the
   await page.getByRole("button", { name: "Not now" }).click();
   await expect.poll(() => field.inputValue()).toBe("What does the nucleus hold?");
   expect(backend.calls("/ai_agent/run_turn")).toEqual([]);
+});
+
+test("who has a PDF studied without an account is led to one before anything is asked of AI", async () => {
+  await dropPdf(page, "Cells.pdf", await writtenPdf(["What a membrane is made of."]));
+  await page.getByRole("tab", { name: "AI Tools" }).click();
+  await page.getByRole("tab", { name: "Summary" }).click();
+  await page.getByText("Please sign in to use AI.").waitFor();
+  await page.screenshot({ path: `${import.meta.dirname}/scratch1.png` });
+  await page.getByRole("button", { name: "Sign in" }).waitFor();
+  await page.getByRole("tab", { name: "AI Tools" }).click();
+  await page.getByRole("button", { name: "It is new to me" }).click();
+  await page.getByRole("heading", { name: "Create an account" }).waitFor();
+  expect(backend.calls("detect_language_of_text")).toEqual([]);
 });
 
 test("who has tried the cards of a shared document comes back to it with an account", async () => {

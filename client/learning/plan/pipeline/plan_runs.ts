@@ -7,6 +7,7 @@ import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { sendsToSignUp } from "../../reopen_after_sign_up.ts";
 import { learnPdfPageGetSectionsInOrder } from "../state/plan_sections.ts";
 import { isAiCallError } from "./learning_prompt.ts";
 import { sendPromisedPlan } from "./promised_plan.ts";
@@ -36,14 +37,22 @@ export async function startStudyPlan(
   source: ZibObject,
   options: Pick<PlanRequest, "chapterIndex" | "replacesOld" | "skipImportanceFilter"> = {},
 ): Promise<void> {
+  if (mustSignIn(source)) return;
   await runAlone(source, { type: "loading" }, async () => void (await makePart(source, options)));
 }
 
 /** All that has no sections yet, one part after another. Each is there as soon as it is made. */
 export async function analyzeRest(source: ZibObject): Promise<void> {
+  if (mustSignIn(source)) return;
   await runAlone(source, { type: "loading" }, async () => {
     while (await makePart(source));
   });
+}
+
+function mustSignIn(source: ZibObject): boolean {
+  if (!sendsToSignUp(source, "StudyPlan")) return false;
+  toast.info(translate("Please sign in to use AI."));
+  return true;
 }
 
 const makePart = (source: ZibObject, options: Partial<PlanRequest> = {}): Promise<boolean> =>
@@ -66,6 +75,7 @@ export async function ensureStudyPlan(source: ZibObject): Promise<void> {
 
 /** Writes key topics and summaries anew. The plan stays as it is. */
 export async function startStudyGuides(source: ZibObject): Promise<void> {
+  if (mustSignIn(source)) return;
   await runAlone(source, { type: "regenerating" }, async () =>
     tellOfGuides(await regenerateLearnPdfStudyGuides(source)),
   );

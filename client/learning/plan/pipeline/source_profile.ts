@@ -10,7 +10,6 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSourceClassification } from "#client/records/learning_source.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { getInterfaceLanguageCode } from "#client/runtime/translate.ts";
-import { messageOf } from "#client/runtime/values/message_of.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
@@ -19,6 +18,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { getUploadedPdfTextAndPageCount } from "../source_text/source_text.ts";
 import { sourceRevisionOf } from "../state/source_revision.ts";
 import { learnPdfPageGetState, learnPdfPageSetClassification } from "../state/source_state.ts";
+import { wordsForFailure } from "./failure_words.ts";
 import { runLearningPrompt } from "./learning_prompt.ts";
 
 /** What kind of text a source is, and in which language. */
@@ -67,7 +67,7 @@ export async function classifyLearnPdfSourceText(
     return classification;
   } catch (error) {
     reportErrorToSentry("PDF text classification failed", { extra: { inputLength: text.length } }, error);
-    toast.error(messageOf(error));
+    toast.error(wordsForFailure(error));
     return "UNCLEAR";
   }
 }

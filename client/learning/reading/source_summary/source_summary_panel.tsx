@@ -5,6 +5,7 @@ import { getStandardAiErrorMessage, isAiCallErrorType, makeAiCallError } from "#
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { ReEnableAiFeatureButton } from "#client/ui/controls/ai_feature_notice.tsx";
 import { CalloutBox } from "#client/ui/controls/banner.tsx";
@@ -19,6 +20,7 @@ import { learningPlace, sourceOnScreen, sourceReading } from "../../needs.ts";
 import { privatePdfRefusal } from "../../plan/pipeline/failure_words.ts";
 import { isPrivateReactive } from "../../plan/pipeline/learning_prompt.ts";
 import { nameOfSourceKind } from "../../plan/source_text/source_text.ts";
+import { sendsToSignUp } from "../../reopen_after_sign_up.ts";
 import { SummarySkeleton } from "../summary/summary_loading.tsx";
 import { citedSentence, partsOfSourceSummary, type SummaryPart } from "./cited_sentences.ts";
 import { type OutlineItem, SourceOutline, useLearningPageOutline } from "./source_outline.tsx";
@@ -117,6 +119,7 @@ function WrittenSummary(props: PanelProps & { outline?: readonly OutlineItem[] |
 /** What stands in the summary's place. */
 function useNotice(source: ZibObject, view: SourceSummaryView, onRegenerate: () => void): ReactElement | undefined {
   const isPrivate = useReactive(() => isPrivateReactive(source), [source], "isPrivate");
+  const isOut = useReactive(isSignedOut, [], "isSignedOut");
   const { disabledSummaryAiFeature: disabledFeature, initState, fullOutline } = view;
   if (fullOutline?.trim() === UNSUMMARIZABLE) return <UnsummarizableNotice onRegenerate={onRegenerate} />;
   if (isPrivate) return <Notice>{privatePdfRefusal()}</Notice>;
@@ -124,6 +127,14 @@ function useNotice(source: ZibObject, view: SourceSummaryView, onRegenerate: () 
     return (
       <Notice action={<ReEnableAiFeatureButton feature={disabledFeature} size="medium" />}>
         {translate("Summaries are written by AI, which is switched off.")}
+      </Notice>
+    );
+  }
+  if (isOut && !fullOutline) {
+    const signIn = () => void sendsToSignUp(source, "Summary");
+    return (
+      <Notice action={<Button onClick={signIn}>{translate("Sign in")}</Button>}>
+        {translate("Please sign in to use AI.")}
       </Notice>
     );
   }
