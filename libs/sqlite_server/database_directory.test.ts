@@ -216,6 +216,31 @@ test("a folder of databases is for one server at a time", () => {
   other.closeAll();
 });
 
+test("a knowledge base in the lists of two home folders is for one server at a time, and what one writes the other reads anew", () => {
+  const folder = makeKnowledgeBase();
+  databases.getDb("kessaro-local-1").exec("CREATE TABLE notes (text)");
+  const other = new SQLiteDatabaseDirectory(path.join(root, "other home"));
+  other.getDb("kessaro-browser").exec("CREATE TABLE local_stored_data (doc TEXT)");
+  const value = [{ _id: "local-1", directory: folder, isChosenFolder: true }];
+  const doc = JSON.stringify({ key: "localKnowledgeBases", value });
+  other.getDb("kessaro-browser").prepare("INSERT INTO local_stored_data VALUES (?)").run(doc);
+  const add = (to: SQLiteDatabaseDirectory, text: string) => {
+    to.admitReader("window", "kessaro-local-1");
+    to.getDb("kessaro-local-1").exec(`INSERT INTO notes VALUES ('${text}')`);
+  };
+
+  expect(() => add(other, "refused")).toThrow(NOTES_IN_USE);
+  databases.closeDb("kessaro-local-1");
+  add(other, "a");
+  expect(() => add(databases, "refused")).toThrow(NOTES_IN_USE);
+  other.leaveUnused("kessaro-local-1");
+  add(databases, "b");
+  databases.closeDb("kessaro-local-1");
+  expect(() => add(other, "unread")).toThrow(NOTES_CHANGED);
+  expect(other.getDb("kessaro-local-1").prepare("SELECT text FROM notes").pluck().all()).toEqual(["a", "b"]);
+  other.closeAll();
+});
+
 test.skipIf(process.platform !== "linux").each([
   ["goes on", "unchanged", undefined],
   ["is read anew", "changed", "kessaro.db"],

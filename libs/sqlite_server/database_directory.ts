@@ -55,6 +55,8 @@ export class SQLiteDatabaseDirectory {
   /** Databases whose file is being replaced. A connection made now would go on using the old file. */
   private readonly keptClosed = new Set<string>();
   private readonly claim: FolderClaim;
+  /** Copies of the application with other home folders may list a knowledge base of this computer, too: its folder is claimed by itself. */
+  private readonly claimsByName = new Map<string, FolderClaim>();
   private hasFoundRoot = false;
   /** For good. */
   isClosed = false;
@@ -126,6 +128,15 @@ export class SQLiteDatabaseDirectory {
 
   /** Does nothing when the database is not open. */
   closeDb(name: string): void {
+    try {
+      this.closeFile(name);
+    } finally {
+      this.releaseFolder(name);
+    }
+  }
+
+  /** Nobody else can open it before `releaseFolder`. */
+  private closeFile(name: string): void {
     const database = this.openDatabases.get(name);
     if (!database) return;
     this.openDatabases.delete(name);
@@ -133,6 +144,11 @@ export class SQLiteDatabaseDirectory {
     database.connection.close();
     database.file?.release();
     if (database.copiedState !== undefined) removeCopy(database.connection);
+  }
+
+  private releaseFolder(name: string): void {
+    this.claimsByName.get(name)?.release();
+    this.claimsByName.delete(name);
   }
 
   /** The system ejects no disk on which one of them is open. That of a copy has none. */
@@ -186,9 +202,10 @@ export class SQLiteDatabaseDirectory {
   async whileClosed<T>(name: string, run: () => Promise<T>): Promise<T> {
     this.keptClosed.add(name);
     try {
-      this.closeDb(name);
+      this.closeFile(name);
       return await run();
     } finally {
+      this.releaseFolder(name);
       this.keptClosed.delete(name);
     }
   }
@@ -250,11 +267,24 @@ export class SQLiteDatabaseDirectory {
     else this.makeFolder(folder);
     this.claim.take();
     const place = path.join(folder, SQLITE_DB_NAME);
+    const isProtected = existsSync(place) && !takesFiles(place);
+    // Where a copy is read, the disk of the original may be taken away.
+    const claim = isProtected ? undefined : this.claimOf(name);
+    claim?.take();
+    try {
+      return this.openFile(name, place, isProtected);
+    } catch (error) {
+      claim?.release();
+      throw error;
+    }
+  }
+
+  private openFile(name: string, place: string, isProtected: boolean): OpenDatabase {
     const state = stateOnDisk(place);
     const left = this.leftDatabases.get(name);
     const isAsLeft = left?.state === state;
     const missedBackup = isAsLeft ? left!.missedBackup : missesBackup(place);
-    const copiedState = existsSync(place) && !takesFiles(place) ? state : undefined;
+    const copiedState = isProtected ? state : undefined;
     const connection = copiedState === undefined ? openSQLiteForDatabase(place) : openCopy(place);
     const file = copiedState === undefined ? new HeldFile(place) : undefined;
     const runner = new QueryRunner(name, nativeOperations(connection));
@@ -268,8 +298,21 @@ export class SQLiteDatabaseDirectory {
   /** Closes it and notes its state, so that its next opening notices what another computer has written meanwhile. */
   private leave(name: string, findState: () => string | undefined): void {
     const { connection, missedBackup } = this.openDatabases.get(name)!;
-    this.closeDb(name);
-    this.leftDatabases.set(name, { file: connection.name, missedBackup, state: findState() });
+    try {
+      this.closeFile(name);
+      // What another copy of the application writes from now on must not count as known.
+      this.leftDatabases.set(name, { file: connection.name, missedBackup, state: findState() });
+    } finally {
+      this.releaseFolder(name);
+    }
+  }
+
+  /** Nothing for notes of an account: they lie nowhere else. One that was refused is kept, since a new one would wait again. */
+  private claimOf(name: string): FolderClaim | undefined {
+    if (!name.startsWith(LOCAL_KNOWLEDGE_BASE)) return undefined;
+    const claim = this.claimsByName.get(name) ?? new FolderClaim(this.getDatabasePath(name));
+    this.claimsByName.set(name, claim);
+    return claim;
   }
 
   /**
@@ -277,7 +320,8 @@ export class SQLiteDatabaseDirectory {
    * take its place.
    */
   private mayLeaveCopy(name: string, { connection }: OpenDatabase): boolean {
-    return !connection.inTransaction && takesFiles(this.getDbFilePath(name)) && this.claim.tryToTake();
+    if (connection.inTransaction || !takesFiles(this.getDbFilePath(name))) return false;
+    return this.claim.tryToTake() && this.claimOf(name)?.tryToTake() !== false;
   }
 
   /** Once the root is gone, or when something else is in its place, all notes are missing: whoever puts them back needs the place. */

@@ -23,7 +23,8 @@ export function storedReservationMark(owner: KnowledgeBaseId, collectionName: st
   const place = `${owner} ${collectionName}`;
   return {
     async read() {
-      const stored = await getTinyGraphMetadataValue(owner, key);
+      // Nor may the first new line wait for a disk that can't be read: whoever has numbers of this run has their mark, too.
+      const stored = await getTinyGraphMetadataValue(owner, key).catch(() => undefined);
       return latestMarks.getNonReactive()[place] ?? stored;
     },
     write(mark) {
