@@ -152,10 +152,16 @@ export function DailyTargetModes(): ReactElement {
     },
   ];
   return (
-    <div role="radiogroup" aria-label={translate("Cards of a day")} className="grid grid-cols-3 max-sm:grid-cols-1">
-      {modes.map((mode) => (
-        <ModeCard key={mode.value} mode={mode} isChosen={mode.value === chosen} />
-      ))}
+    <div className="@container">
+      <div
+        role="radiogroup"
+        aria-label={translate("Cards of a day")}
+        className="grid grid-cols-3 @max-[420px]:grid-cols-1"
+      >
+        {modes.map((mode) => (
+          <ModeCard key={mode.value} mode={mode} isChosen={mode.value === chosen} />
+        ))}
+      </div>
     </div>
   );
 }
@@ -169,7 +175,7 @@ function ModeCard({ mode, isChosen }: { mode: TargetMode; isChosen: boolean }): 
       role="radio"
       aria-checked={isChosen}
       onClick={() => void coreUserSettings.activeDailyTargetMode.set(value, NOT_FOR_UNDO)}
-      className="relative flex flex-col items-start border-s py-4 ps-4 pe-2 text-start first:border-s-0 hover:zq-clr-background-secondary focus-visible:-outline-offset-2 max-sm:border-s-0 max-sm:border-t max-sm:first:border-t-0"
+      className="relative flex flex-col items-start border-s py-4 ps-4 pe-2 text-start first:border-s-0 hover:zq-clr-background-secondary focus-visible:-outline-offset-2 @max-[420px]:border-s-0 @max-[420px]:border-t @max-[420px]:first:border-t-0"
     >
       <WeekGlyph mode={mode} isChosen={isChosen} />
       <RadioButton readOnly checked={isChosen} className="absolute end-4 top-4" />
