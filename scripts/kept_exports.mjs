@@ -173,7 +173,7 @@ const names = {
       BookmarkOutlineIcon BusinessIcon CalendarRedIcon CashIcon CenterAlignedIcon CheckCircleActiveOneIcon
       CheckmarkSquiggleIcon CheckpointIcon ChevronDoubleRightIcon ClockFillIcon CollapseDiagonalIcon
       CommunityV2CursorPointingHandIcon CommunityV2ExpandQuickPracticeIcon CommunityV2QuickPracticeIcon CreditCardIcon
-      CreditCardOutlineIcon CurrentlyPlayingIcon CurvyLeftArrowIcon DailyStreakIcon DailyStreakV2FilledIcon DayIcon
+      CreditCardOutlineIcon CurrentlyPlayingIcon CurvyLeftArrowIcon DailyStreakV2FilledIcon DayIcon
       DesktopIcon DocumentAddIcon DocumentsIcon DownvoteIcon DrawingCanvasDrawToolsIcon DrawingColoredFlashcardsIcon
       DrawingColoredHighlightPenIcon DrawingColoredPasteIcon DrawingColoredPenIcon DrawingColoredTextIcon
       DrawingImageIcon DueCardsFilledIcon ExistingZibPortalIcon FacebookIcon FeedbackOutlineIcon FewCardsStudiedIcon

@@ -234,7 +234,7 @@ function NamedFolder({ zib }: { zib: ZibObject }): ReactElement {
   return (
     <button
       type="button"
-      className="flex min-w-0 max-w-full items-center gap-1.5 hover:zq-clr-content-primary @max-[640px]:min-h-8"
+      className="flex min-w-0 max-w-full items-center gap-2.5 hover:zq-clr-content-primary @max-[640px]:min-h-8"
       onClick={() => void zib.zoomIntoZib()}
     >
       <FolderIcon size={16} className="shrink-0" />

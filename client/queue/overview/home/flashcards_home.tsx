@@ -55,9 +55,7 @@ export function FlashcardsHome({ tab }: FlashcardsHomeProps): ReactElement {
     return (
       <div className="flex h-full flex-col">
         {/* With the same gutter as the other tabs, or the row would move. */}
-        <div className="-mb-1 shrink-0 overflow-hidden px-6 pb-1 [scrollbar-gutter:stable_both-edges] max-sm:px-4">
-          {header}
-        </div>
+        <div className="-mb-1 shrink-0 overflow-hidden px-6 pb-1 [scrollbar-gutter:stable] max-sm:px-4">{header}</div>
         <div className="min-h-0 flex-1">
           <CardTable figuresPlace={figuresPlace} />
         </div>
@@ -65,7 +63,7 @@ export function FlashcardsHome({ tab }: FlashcardsHomeProps): ReactElement {
     );
   }
   return (
-    <div className="h-full overflow-y-auto px-6 max-sm:px-4 [scrollbar-gutter:stable_both-edges]">
+    <div className="h-full overflow-y-auto px-6 max-sm:px-4 [scrollbar-gutter:stable]">
       {header}
       <div className="@container mx-auto max-w-[720px] pt-8 pb-10">
         {tab === "STATISTICS" ? <Statistics /> : tab === "EXAMS_AND_GOALS" ? <ExamsAndGoals /> : <Home />}

@@ -26,7 +26,7 @@ export function PracticeStatistics(): ReactElement {
   const graded = grades.map((grade) => ({ ...grade, count: scores?.get(grade.score) ?? 0 }));
   return (
     <>
-      <div className="flex flex-wrap justify-between gap-2">
+      <div className="flex flex-wrap items-center justify-between gap-2">
         <SegmentedControl
           theme="pill"
           value={period}

@@ -23,7 +23,7 @@ import {
   MarkAsEditLaterIcon,
   MarkAsEditLaterWithMessageIcon,
   OpenInEditorIcon,
-  PauseOutlineIcon,
+  PauseThickerIcon,
   SkipForwardOutlineIcon,
   TableIcon,
   TagIcon,
@@ -136,15 +136,15 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
       ...(item.cluster?.table
         ? [
             action(translate("Don't practice this cell"), DisableFlashcardIcon, "QueuePractice", ofTable("cell")),
-            action(translate("Don't practice this row"), PauseOutlineIcon, undefined, ofTable("row")),
-            action(translate("Don't practice this column"), PauseOutlineIcon, undefined, ofTable("column")),
+            action(translate("Don't practice this row"), PauseThickerIcon, undefined, ofTable("row")),
+            action(translate("Don't practice this column"), PauseThickerIcon, undefined, ofTable("column")),
             action(translate("Don't practice this table"), TableIcon, undefined, ofTable("table")),
           ]
         : [
             action(translate("Don't practice this card"), DisableFlashcardIcon, "QueuePractice", () =>
               toggleCurrentCardPractice(item, queue),
             ),
-            action(translate("Don't practice this line"), PauseOutlineIcon, undefined, () =>
+            action(translate("Don't practice this line"), PauseThickerIcon, undefined, () =>
               setCurrentZibForget(item, queue),
             ),
           ]),

@@ -8,7 +8,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   CardConfigureIcon,
   CheckIcon,
-  FireStreakIcon,
+  DailyStreakIcon,
   LayersIcon,
   PaletteIcon,
   ReplayIcon,
@@ -126,7 +126,7 @@ function menuOf(practice: Practice): MenuEntry[] {
     },
     {
       label: translate("Streak and practice history"),
-      artwork: FireStreakIcon,
+      artwork: DailyStreakIcon,
       action: () => pages().open("Flashcards.streak", {}),
     },
   ];
