@@ -450,3 +450,23 @@ test("an exam is on the same day on another continent, also on its own morning",
   expect(toDayText(deck.getExamDate()!)).toBe(day);
   expect(exams.coreUserSettings.upcomingExams.get().some(({ zibId }) => zibId === deck._id)).toBe(true);
 });
+
+test("whichever way out of a warning is taken, the exam is no longer behind", async () => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  const { computeExamSchedulerWarningFixOptions } = await import("./warning_fixes.ts");
+  const { estimateExamDailyGoal } = await import("./todays_exam_goal.ts");
+  const deck = await exams.createZib("userA", { key: ["Anatomy"] });
+  for (let i = 0; i < 30; i++) await exams.createZib("userA", { key: [`${i}`], value: ["answer"], parent: deck._id });
+  await exams.followUp();
+  const config = normalizeExamConfig({ dailyGoalRangeMin: 5, dailyGoalRangeMax: 8 }, inDays(12));
+  await exams.setExamDateForDeck(deck, inDays(12), config);
+  // Nothing was done for a week.
+  vi.spyOn(Date, "now").mockReturnValue(inDays(8).getTime());
+  const graph = await deck.getTinyGraphAsync();
+  const isBehindWith = (chosen = deck.getExamConfigOrThrow()) =>
+    estimateExamDailyGoal(deck, graph, 0, chosen).isOutOfRange;
+  const fixes = await computeExamSchedulerWarningFixOptions(deck, deck.getExamConfigOrThrow());
+  const actions = [...fixes.raiseActions, ...fixes.catchUpActions];
+  expect([isBehindWith(), actions.length > 1]).toEqual([true, true]);
+  expect(actions.filter((action) => isBehindWith(action.config))).toEqual([]);
+});

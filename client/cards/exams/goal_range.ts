@@ -1,12 +1,14 @@
 import { addDays } from "#client/model/todos/calendar_days.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { type ExamConfig, getDailyGoalRangeMaxForMin } from "#client/records/exam_config.ts";
+import { isUpcomingExamDeck } from "../decks/exam_decks.ts";
 import { getDaysFromToday, getStartOfDay } from "../learning_days.ts";
 import { getExpectedNewCardsLeft } from "../learning_plan/plan_record.ts";
 import { getToday } from "../learning_plan/weeks.ts";
 import { computeExamSchedulerScheduleReturnInfo, doesExamPlanFit } from "./exam_plans.ts";
 import type { CatchUpOption, DailyGoalRangePlan, ExamPlanOptions } from "./schedule_info.ts";
 import { findSmallest, searchFromEstimate } from "./searching.ts";
+import { estimateExamDailyGoal } from "./todays_exam_goal.ts";
 
 /** Finds out how many cards a day are enough for an exam, by trying plans. In the heavy worker. */
 
@@ -54,7 +56,7 @@ async function findSmallestFittingDailyMin(
   if (days <= 0) return { min: 1, cardIdsLeftOut: [], noGoalFitsPlan: false };
   const search = (exemptCardIds?: readonly string[]) =>
     searchFromEstimate((2 * upper) / days, upper, (min) =>
-      doesExamPlanFit(deckId, owner, withDailyGoal(config, min), { ...options, exemptCardIds }),
+      isEnough(deckId, owner, withDailyGoal(config, min), { ...options, exemptCardIds }),
     );
   const fit = await search();
   if (fit !== undefined) return { min: fit, cardIdsLeftOut: [], noGoalFitsPlan: false };
@@ -84,7 +86,7 @@ export async function getExamCatchUpOptions(
     const untilDateString = addDays(getStartOfDay(undefined, owner), days - 1).toDateString();
     const fits = (min: number, dailyGoalMax: number) => {
       const catchUpPeriod = { dailyGoalMin: Math.min(dailyGoalMax, min), dailyGoalMax, untilDateString };
-      return doesExamPlanFit(deckId, owner, { ...withDailyGoal(config, min), catchUpPeriod }, options);
+      return isEnough(deckId, owner, { ...withDailyGoal(config, min), catchUpPeriod }, options);
     };
     const afterMin = await findSmallest(SMALLEST_GOAL, range.min, (min) => fits(min, range.customMax));
     const lowest = getDailyGoalRangeMaxForMin(afterMin);
@@ -95,6 +97,16 @@ export async function getExamCatchUpOptions(
     found.push({ days, afterMin, catchUp: { dailyGoalMin: afterMin, dailyGoalMax, untilDateString } });
   }
   return found;
+}
+
+/** By the plan, and by what today's goal warns of: whoever has put off most cards can be late for the one and not for the other. */
+async function isEnough(...[deckId, owner, config, options = {}]: Plan): Promise<boolean> {
+  const exam = options.sourceIds?.length ? undefined : await getZibCollection(owner).findOneAsync(deckId);
+  const isBehind =
+    !!exam &&
+    isUpcomingExamDeck(exam) &&
+    estimateExamDailyGoal(exam, await getTinyGraphAsync(owner), 0, config).isOutOfRange;
+  return !isBehind && doesExamPlanFit(deckId, owner, config, options);
 }
 
 function withDailyGoal({ catchUpPeriod: _, ...config }: ExamConfig, min: number): ExamConfig {

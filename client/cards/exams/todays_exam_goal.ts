@@ -27,8 +27,8 @@ export function estimateExamDailyGoal(
   graph: TinyGraph,
   /** Cards without an answer that it is to be worked out without. */
   leftOut = 0,
+  config = deck.getExamConfigOrThrow(),
 ): ExamGoalEstimate {
-  const config = deck.getExamConfigOrThrow();
   const now = currentTimeMs();
   const numberId = deck[X_NUMBER_ID] ?? 0;
   const { practiced, total } = graph.todaysPracticeCountsForDeck(numberId, { allowMainThread: true });
