@@ -63,6 +63,10 @@ test("an event that was deleted in the calendar comes back there with the keys f
   await page.locator("aside").getByText("Courses").click();
   await page.getByRole("button", { name: "Calendar", exact: true }).click();
   await page.getByRole("button", { name: "New event", exact: true }).click();
+  await page.getByLabel("Title").waitFor();
+  // Of a double click, the second press falls beside the dialog.
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
   await page.getByLabel("Title").fill("Dentist");
   await page.keyboard.press("Enter");
   const event = page.getByRole("main").getByRole("button", { name: "Dentist" });

@@ -3,6 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useOwnPresses } from "#client/ui/hooks/use_own_presses.ts";
 import { ArrowLeftIcon } from "#client/ui/icons/icons.ts";
 
 interface OnboardingPageFrameProps {
@@ -83,6 +84,7 @@ export function StepPage({
   skipStepLabel = translate("Not now"),
 }: StepPageProps): ReactElement {
   const form = useRef<HTMLFormElement>(null);
+  const ownPresses = useOwnPresses();
   useEffect(() => {
     const first = form.current?.querySelector<HTMLElement>("input:not([hidden]), textarea, [data-autofocus]");
     first?.focus({ preventScroll: true });
@@ -94,6 +96,7 @@ export function StepPage({
   return (
     <form
       ref={form}
+      {...ownPresses}
       onSubmit={submit}
       onKeyDown={ignoreHeldEnter}
       className="flex w-[520px] max-w-full flex-col items-center text-center"

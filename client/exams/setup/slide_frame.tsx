@@ -14,6 +14,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { OptionCard } from "#client/ui/controls/radio.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
+import { useOwnPresses } from "#client/ui/hooks/use_own_presses.ts";
 import type { ExamAnswers, LearningAnswers } from "./exam_answers.ts";
 import type { ExamContent } from "./exam_content.ts";
 import type { ExamPlans } from "./exam_wizard.tsx";
@@ -69,6 +70,7 @@ export function SlideFrame({ title, subtitle, children, extraButton, ...button }
     if (!isLoading && !disabled) onContinue();
   };
   const form = useRef<HTMLFormElement>(null);
+  const ownPresses = useOwnPresses();
   // On what is chosen already, the key would only choose it once more.
   const onKeyDown = (event: KeyboardEvent) => {
     const isOnChosen = event.target instanceof HTMLElement && event.target.ariaPressed === "true";
@@ -80,6 +82,7 @@ export function SlideFrame({ title, subtitle, children, extraButton, ...button }
   return (
     <form
       ref={form}
+      {...ownPresses}
       onSubmit={submit}
       onKeyDown={onKeyDown}
       // The way on stays where it is from question to question, unless one takes more room.

@@ -79,7 +79,9 @@ export function DatePicker({ value, onChange, minDate, maxDate, markOf }: DatePi
               aria-current={isSame(today) ? "date" : undefined}
               disabled={!isSame(allowed(day))}
               onKeyDown={onKeyDown}
-              onClick={() => {
+              onClick={({ detail }) => {
+                // Another month may have come below the pointer.
+                if (detail > 1) return;
                 setCursor(day);
                 onChange(day);
               }}

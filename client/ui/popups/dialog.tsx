@@ -2,6 +2,7 @@ import { type CSSProperties, type ReactElement, type ReactNode, useId, useRef } 
 import { createPortal } from "react-dom";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "../controls/button.tsx";
+import { useOwnPresses } from "../hooks/use_own_presses.ts";
 import { ArrowLeftIcon, CloseIcon } from "../icons/icons.ts";
 import { useEscapeHandler } from "./escape_handlers.ts";
 import { LayerBoundary } from "./layer_boundary.tsx";
@@ -78,15 +79,18 @@ export function Dialog({
   useInertSurroundings(veil, !look.dontBlur);
   useFocusInLayer(veil, !look.dontBlur);
   useEscapeHandler(onClose);
+  const ownPresses = useOwnPresses();
   const isFullScreen = size === "fullScreen";
   const hasHeader = Boolean(title || hasCloseButton || look.showBackButton || look.header);
   const margins = contentClassName ?? (hasHeader ? "px-5 pt-1 pb-5" : "p-5");
 
   return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: there are a key and a button for it, too
     <div
       ref={veil}
       role="presentation"
-      onPointerDown={(event) => {
+      {...ownPresses}
+      onMouseDown={(event) => {
         if (closesOnPressOutside && event.target === event.currentTarget) onClose();
       }}
       className={`fixed inset-0 z-50 flex animate-appear justify-center ${look.alignTop ? "items-start pt-[12vh]" : "items-center"} ${look.noOverlay ? "" : "bg-(--veil)"} ${isFullScreen ? "" : "p-6 max-xs:p-1.5"}`}
