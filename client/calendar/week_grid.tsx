@@ -24,7 +24,10 @@ export function WeekGrid({ days, items, onCreate, onOpen, today }: GridProps): R
   const wholeDay = new Intl.DateTimeFormat(language, { dateStyle: "full" });
   const hourName = new Intl.DateTimeFormat(language, { hour: "numeric" });
   return (
-    <div ref={scroller} className="min-h-0 flex-1 overflow-auto border-t [scrollbar-gutter:stable]">
+    <div
+      ref={scroller}
+      className="min-h-0 flex-1 overflow-auto border-t [overflow-anchor:none] [scrollbar-gutter:stable]"
+    >
       <div className={`${columns} sticky top-0 z-10 border-b zq-clr-background-primary`}>
         <span />
         {days.map((day) => {
