@@ -16,14 +16,14 @@ export const pluginSettings = (): SettingsGroup[] => [
       {
         kind: "buttons",
         title: translate("Plugins"),
-        description: translate("What others have written for Kessaro, and what you write yourself"),
+        description: translate("What others have written for Kessaro, and what you write yourself."),
         keywords: "extensions add-ons install",
         buttons: [{ settingButtonName: translate("Open plugins"), action: open("plugins") }],
       },
       {
         kind: "buttons",
         title: translate("Themes"),
-        description: translate("Other looks. Light and dark are under General"),
+        description: translate("Other looks. Light and dark are under General."),
         keywords: "colors looks css styles",
         buttons: [{ settingButtonName: translate("Open themes"), action: open("themes") }],
       },

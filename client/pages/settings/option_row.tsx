@@ -80,15 +80,16 @@ function Box({ option }: { option: SwitchOption }): ReactElement {
   return <Checkbox checked={isOn} label={option.title} onChange={(next) => void changeOption(option, next)} />;
 }
 
-/** One stands beside the text, several below it. */
+/** Up to two stand beside the text, more of them below it. */
 function ButtonsRow({ title, description, buttons }: ButtonsOption): ReactElement {
   const shown = buttons.map((button) => <SettingButton key={button.settingButtonName} {...button} />);
-  if (shown.length === 1) return <SettingRow title={title} hint={description} control={() => shown} />;
+  const row = <div className="flex flex-wrap gap-2">{shown}</div>;
+  if (shown.length <= 2) return <SettingRow title={title} hint={description} control={() => row} />;
   return (
     <div className="border-t px-4 py-3 text-ui first:border-t-0">
       <div className="font-medium">{title}</div>
       {description && <div className="text-sm zq-clr-content-tertiary">{description}</div>}
-      <div className="mt-2.5 flex flex-wrap gap-2">{shown}</div>
+      <div className="mt-2.5">{row}</div>
     </div>
   );
 }

@@ -74,7 +74,7 @@ export function ReadProgress({ source, scroller }: ReadProgressProps): ReactElem
         className="hover:zq-clr-content-primary"
         onClick={() => scrollToPercentage(scroller, 0)}
       >
-        {translate("{{percentage, number}} % read", { percentage })}
+        {translate("{{percentage, number}}% read", { percentage })}
       </button>
       <div aria-hidden className="relative h-1 flex-1 overflow-hidden rounded-full zq-clr-background-tertiary">
         {parts.ranges.map(([from, to]) => (
