@@ -1,5 +1,5 @@
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
-import { nameToPublish } from "#client/model/zib/shared_text.ts";
+import { titleToPublish } from "#client/model/daily/title_to_publish.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -28,7 +28,7 @@ export async function publishFolderOrDocument(
   void recordUsage("PublishArticle");
   await flushAllTextCaches();
   const zib = await notesToPublish(document);
-  const title = nameToPublish(document).trim() || translate("Untitled document");
+  const title = await titleToPublish(document);
   const ownSchool = publishingLevel === PublishingLevel.PUBLIC ? SignInStore.get()?.user.institutionId : undefined;
   const place = { publishingLevel, institutionId: institutionId ?? ownSchool };
   const sent = await withSeenImages(zib, document.owner);

@@ -3,6 +3,7 @@ import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { confirmNoPrivateChildren } from "#client/editor/note_views/shared_notes.ts";
+import { titleToPublish } from "#client/model/daily/title_to_publish.ts";
 import { nameToPublish, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -167,7 +168,7 @@ async function checkBeforeSharing(
   }
   // Its own earlier version bears the same title.
   if (asOutline || sharedAs) return undefined;
-  const title = nameToPublish(zib).trim() || translate("Untitled document");
+  const title = await titleToPublish(zib);
   try {
     if (!(await findClassItemByTitle(classRecord._id, title))) return undefined;
   } catch (error) {
