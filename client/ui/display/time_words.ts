@@ -14,11 +14,12 @@ const units = [
 ] as const;
 const unitOf = (milliseconds: number) => units.find(([, size]) => Math.abs(milliseconds) >= size) ?? units.at(-1)!;
 
-/** In the largest unit that fits: "13 hours", "2 days". */
+/** In the largest unit that fits: "1.5 hours", "2 days". */
 export function durationWords(milliseconds: number): string {
   const [unit, size] = unitOf(milliseconds);
-  const format = new Intl.NumberFormat(getInterfaceLocale(), { style: "unit", unit, unitDisplay: "long" });
-  return format.format(Math.round(milliseconds / size));
+  const maximumFractionDigits = unit === "hour" ? 1 : 0;
+  const parts = { style: "unit", unit, unitDisplay: "long", maximumFractionDigits } as const;
+  return new Intl.NumberFormat(getInterfaceLocale(), parts).format(milliseconds / size);
 }
 
 /** A list says it of each of its rows, and making one takes longer than all that it is asked. */
@@ -26,10 +27,15 @@ const relativeFormats = new LazyKeyedMap(
   (language: string) => new Intl.RelativeTimeFormat(language, { numeric: "auto" }),
 );
 
-/** "in 3 days", "2 hours ago". */
+/** "1 year ago", where the others say "last year". */
+const countingFormats = new LazyKeyedMap((language: string) => new Intl.RelativeTimeFormat(language));
+
+/** "in 3 days", "2 hours ago". Days are those of the calendar: 35 hours ago may be yesterday or the day before. */
 export function relativeWords(time: number, now = currentTimeMs()): string {
   const [unit, size] = unitOf(time - now);
-  return relativeFormats.get(getInterfaceLocale()).format(Math.round((time - now) / size), unit);
+  const count = unit === "day" ? daysBetween(new Date(now), new Date(time)) : Math.round((time - now) / size);
+  const formats = unit === "day" || unit === "second" ? relativeFormats : countingFormats;
+  return formats.get(getInterfaceLocale()).format(count, unit);
 }
 
 /** "Mar 9, 2026". */
