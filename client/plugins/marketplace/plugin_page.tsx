@@ -119,7 +119,9 @@ function nameOfNote(zibId: string): string {
 
 function PluginReadme({ text, baseUrl }: { text: string; baseUrl: string }): ReactElement {
   const heading = { component: "h2" as const, props: {} };
-  const withAddresses = text.replace(/(!\[[^\]]*\]\(|<img\b[^>]*?\ssrc=["'])\//gi, `$1${baseUrl}`);
+  // Also where an address stands apart: "[logo]: /logo.png". Footnotes look alike.
+  const beforeAddresses = /(!\[[^\]]*\]\(|^\[(?!\^)[^\]]+\]:\s*|<img\b[^>]*?\ssrc=["'])\/(?!\/)/gim;
+  const withAddresses = text.replace(beforeAddresses, `$1${baseUrl}`);
   return (
     <div className="mt-6 border-t pt-6">
       <SanitizedMarkdownView contentSource="authored" options={{ overrides: { h1: heading } }}>
