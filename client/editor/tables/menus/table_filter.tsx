@@ -39,6 +39,7 @@ function TableFilter(props: { block: TableBlock; anchor: HTMLElement; onClose():
           focusId={block.outline.focus.focusId}
           queryContext={{ rootQuery: query, tagZib: data?.tag, advancedTableFilterMode: true }}
           allowAllTextFilter
+          containerClassName="px-3 py-2"
         />
       </div>
     </Popup>
