@@ -52,6 +52,10 @@ test("a to-do that is open as a page has its dates", async () => {
   await expect.poll(() => dueDate.textContent()).toBe("May 17, 2031 · Every month");
   expect(await page.getByRole("button", { name: "Start date" }).textContent()).toBe("No date");
   await dueDate.click();
+  // The calendar has the focus by now.
+  await press(page, "12 february 2032", "Enter", "Enter");
+  await expect.poll(() => dueDate.textContent()).toBe("Feb 12, 2032 · Every month");
+  await dueDate.click();
   await page.getByLabel("Date", { exact: true }).fill("2032-06-18");
   await reload(page);
   await expect.poll(() => dueDate.textContent()).toBe("Jun 18, 2032 · Every month");

@@ -762,3 +762,16 @@ test("a long table stands still where it was left, though it is taken to be lowe
   await page.waitForTimeout(500);
   expect(await drawn!.evaluate((element) => element.isConnected)).toBe(true);
 });
+
+test("days are typed into selected cells and into open calendars, and the arrow keys choose there", async () => {
+  await beginTable("Deeds");
+  await press(page, "ArrowRight", "ArrowUp", "Enter");
+  await choose("Type", "Date");
+  await press(page, "ArrowDown", "3 may 1791", "Enter", "ArrowDown", "12 march 1799", "Tab", "500", "Enter");
+  await shown("Name|Column 1|Column 2", "|May 3rd, 1791|", "|March 12th, 1799|500", "||*");
+  await press(page, "ArrowLeft", "Enter", "6 june 1801");
+  // A press beside it takes the words, too.
+  await page.locator(".outline-table-body .outline-table-cell").first().click();
+  await press(page, "Tab", "Enter", "ArrowRight", "Enter");
+  await shown("Name|Column 1|Column 2", "|May 4th, 1791*|", "|March 12th, 1799|500", "|June 6th, 1801|");
+});

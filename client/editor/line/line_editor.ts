@@ -298,9 +298,10 @@ export class LineEditor {
     if (!focus || focus.mayLeave() || window.top !== window || mayTakeFocus(event.relatedTarget)) return;
     setTimeout(() => {
       const active = document.activeElement;
-      const isInOtherEditor = active?.closest(".EditorContainer") && active !== this.element;
+      // A quick click may have opened a popup by now.
+      const isElsewhere = active !== this.element && (active?.closest(".EditorContainer") || mayTakeFocus(active));
       const isInFrame = active instanceof HTMLIFrameElement || active instanceof HTMLEmbedElement;
-      if (this.isDisposed || !document.hasFocus() || isInOtherEditor || isInFrame) return;
+      if (this.isDisposed || !document.hasFocus() || isElsewhere || isInFrame) return;
       const offsets = focus.isInFocus() && !focus.mayLeave() ? focus.getOffsets() : undefined;
       if (offsets) this.focus(offsets);
     }, 1);

@@ -11,9 +11,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { dateWords } from "#client/ui/display/time_words.ts";
 import { CalendarAltIcon } from "#client/ui/icons/icons.ts";
-import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
+import { DayPopup } from "#client/ui/pickers/day_popup.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
-import { Popup } from "#client/ui/popups/popup.tsx";
 import { ChoiceField, valueBox } from "./sentence_parts.tsx";
 
 type DateExpression = Extract<SearchQueryExpression, { refType: "Date" }>;
@@ -91,15 +90,15 @@ function DateQuerySelector({ day, choose }: { day?: string; choose(day: string):
         </button>
       </Menu>
       {isPicking && (
-        <Popup anchor={box.current} onClose={() => setPicking(false)} className="p-2">
-          <DatePicker
-            value={date}
-            onChange={(picked) => {
-              setPicking(false);
-              choose(toText(picked));
-            }}
-          />
-        </Popup>
+        <DayPopup
+          anchor={box.current}
+          onClose={() => setPicking(false)}
+          value={date}
+          onChange={(picked) => {
+            setPicking(false);
+            choose(toText(picked));
+          }}
+        />
       )}
     </>
   );

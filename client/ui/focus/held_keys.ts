@@ -181,7 +181,8 @@ function pressAgain(event: KeyboardEvent): void {
   if (!target.dispatchEvent(again)) return;
   const isCombination = altKey || ctrlKey || metaKey;
   const selection = getSelection();
-  const chooses = (key === "Enter" || key === " ") && target.matches("[role^=menuitem]");
+  // In menus and calendars. Nobody has read what a dialog asks before its button is pressed.
+  const chooses = (key === "Enter" || key === " ") && target.matches("[role^=menuitem], [aria-pressed]");
   if (chooses) (target as HTMLElement).click();
   else if (key in moves) {
     const [direction, unit] = moves[key];

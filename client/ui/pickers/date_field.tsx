@@ -26,8 +26,10 @@ export interface DateFieldProps {
   meant?: DayReading["meant"];
   /** "YYYY-MM-DD". Days are counted from there, not from today. */
   after?: string;
-  /** False where a calendar stands beside the field already. */
+  /** False where a calendar stands beside the field already. Letters that are typed there come into the field. */
   hasPicker?: boolean;
+  /** What the user has begun with. */
+  typed?: string;
   error?: string;
   className?: string;
 }
@@ -42,6 +44,7 @@ export function DateField(props: DateFieldProps): ReactElement {
     <>
       <ReadField
         {...field}
+        data-day-field={!hasPicker || undefined}
         placeholder={translate("Date")}
         value={day ? dayTitle(day, format) : ""}
         onRead={(text) => {

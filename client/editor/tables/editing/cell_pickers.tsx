@@ -11,9 +11,7 @@ import { type ColumnKind, columnKindOf } from "#client/records/column_kinds.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { SelectSourceType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { translate } from "#client/runtime/translate.ts";
-import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
-import { Popup } from "#client/ui/popups/popup.tsx";
+import { DayPopup } from "#client/ui/pickers/day_popup.tsx";
 import type { CellPlace } from "../cell_places.ts";
 import { soundQuestion } from "../needs.ts";
 import { chooseNote } from "../note_question.ts";
@@ -35,6 +33,8 @@ const openBeside =
   (cells, places, anchor, typed) => {
     const { show, remove } = mountView();
     const close = () => {
+      // The next key may wait already, and is for the table.
+      flushSync(() => show(null));
       remove();
       cells.left?.(places[0]!);
     };
@@ -108,7 +108,7 @@ export interface PickerProps {
   onClose(): void;
 }
 
-function DayPicker({ cells, places, anchor, onClose }: PickerProps): ReactElement {
+function DayPicker({ cells, places, anchor, typed, onClose }: PickerProps): ReactElement {
   const [documentId] = getZibIdsFromRichText(cells.textOf(places[0]!));
   const document = cells.find(documentId);
   const chosen = document && parseDayText(dayOfDailyDocument(document));
@@ -121,10 +121,11 @@ function DayPicker({ cells, places, anchor, onClose }: PickerProps): ReactElemen
     });
   };
   return (
-    <Popup anchor={anchor} onClose={onClose} aria-label={translate("Date")}>
-      <div className="p-2">
-        <DatePicker value={chosen} onChange={(day) => void choose(day)} />
-      </div>
-    </Popup>
+    <DayPopup
+      {...{ anchor, typed, onClose }}
+      value={chosen}
+      onChange={(day) => void choose(day)}
+      onTab={cells.goOn && ((direction) => cells.goOn!(places[0]!, direction))}
+    />
   );
 }

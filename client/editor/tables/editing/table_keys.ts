@@ -135,13 +135,15 @@ export class TableKeys {
     const { block } = this;
     if (block.focus?.isColumn) return true;
     const type = block.notes.typeOf(place);
+    const { content } = columnKindOf(type);
     if (block.notes.listAt(place)) {
       // A letter is no reason to throw a list away.
       block.type(place, { typed });
       return true;
     }
     if (isTyped(type)) block.type(place, { isReplacing: true });
-    else if (columnKindOf(type).content === "options") block.edits.open(place, typed === " " ? "" : typed);
+    else if (content === "options") block.edits.open(place, typed.trim());
+    else if (content === "day") block.edits.open(place, typed);
     return !block.isTyping;
   }
 

@@ -1,0 +1,64 @@
+import { type ReactElement, useRef } from "react";
+import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
+import { translate } from "#client/runtime/translate.ts";
+import type { PopupAnchor } from "../popups/placement.ts";
+import { Popup } from "../popups/popup.tsx";
+import { DateField } from "./date_field.tsx";
+import { DatePicker } from "./date_picker.tsx";
+
+interface DayPopupProps {
+  anchor: PopupAnchor;
+  value?: Date;
+  /** What the user has begun with. Otherwise the calendar has the keys, until a letter comes. */
+  typed?: string;
+  /** Closes it, too. */
+  onChange(day: Date): void;
+  onClose(): void;
+  /** Tab leads on from the field. */
+  onTab?(direction: 1 | -1): void;
+}
+
+/** A day that is typed in words or picked from a calendar. Words count also when somebody goes on elsewhere; only Escape gives them up. */
+export function DayPopup({ anchor, value, typed, onChange, onClose, onTab }: DayPopupProps): ReactElement {
+  const content = useRef<HTMLDivElement>(null);
+  const isOver = useRef(false);
+  /** A field that is left may choose, and is left by what closes it. */
+  const end = (tell: () => void) => {
+    if (isOver.current) return;
+    isOver.current = true;
+    tell();
+  };
+  const choose = (day: Date) => end(() => onChange(day));
+  const leave = () => {
+    const field = document.activeElement;
+    if (field instanceof HTMLElement && content.current?.contains(field)) field.blur();
+    end(onClose);
+  };
+  return (
+    <Popup
+      anchor={anchor}
+      onClose={leave}
+      aria-label={translate("Date")}
+      onKeyDown={(event) => {
+        if (event.key === "Escape") end(onClose);
+        if (event.key !== "Tab" || !onTab || !(event.target instanceof HTMLInputElement)) return;
+        event.preventDefault();
+        leave();
+        onTab(event.shiftKey ? -1 : 1);
+      }}
+    >
+      <div ref={content} className="flex flex-col gap-2 p-2">
+        <DateField
+          aria-label={translate("Date")}
+          value={value ? toDayText(value) : ""}
+          typed={typed}
+          data-autofocus={typed ? true : undefined}
+          onChange={(day) => choose(parseDayText(day)!)}
+          meant="near"
+          hasPicker={false}
+        />
+        <DatePicker value={value} onChange={choose} />
+      </div>
+    </Popup>
+  );
+}
