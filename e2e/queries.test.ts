@@ -36,10 +36,12 @@ test("who has never written a query builds one above a search portal, and the ro
   await expect.poll(listed).toEqual(["Thylakoid membrane"]);
   await press(page, "Escape");
   await builder().waitFor({ state: "detached" });
+  await press(page, "golgi");
 
   const name = page.getByRole("textbox", { name: "Name of the search" });
   await name.click();
-  await press(page, "Membranes elsewhere", "Enter");
+  await press(page, "Membranes elsewhere", "Enter", " apparatus");
+  await expect.poll(lines).toEqual(["Membrane", "Nucleus", "Thylakoid membrane", "golgi apparatus"]);
   await page.getByRole("button", { name: "Refresh" }).click();
   await expect.poll(() => name.inputValue()).toBe("Membranes elsewhere");
   expect(await listed()).toEqual(["Thylakoid membrane"]);

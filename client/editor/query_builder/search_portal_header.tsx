@@ -1,16 +1,19 @@
 import { dequal } from "dequal";
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { mountView } from "#client/editor/line/view/react_drawing.tsx";
+import { outlinesOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
+import { EditorNodeType, type EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { orAfter } from "#client/runtime/waiting/sleep.ts";
+import { orAfter, waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { searchQueryToText } from "#client/search/query/query_text.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 import { CustomizeIcon, InfoIcon, ListIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
@@ -68,13 +71,14 @@ function SearchPortalHeader({ portal, focusId, rootId, readOnly }: SearchPortalH
     portalToBuild.set(undefined);
     setOpen(true);
   }, [isNew]);
+  const writeOn = () => void holdingKeys(() => returnToLine(portal, focusId));
   const open = () => {
     setOpen(!isOpen);
     if (!isOpen) void recordUsage("Queries");
   };
   return (
     <div ref={header} className="flex h-8 w-full items-center gap-0.5">
-      <NameField portal={portal} name={name} readOnly={readOnly} />
+      <NameField {...{ portal, name, readOnly }} onEnter={writeOn} />
       {isEmpty && (
         // A search that has only begun has found nothing yet.
         <span className="shrink-0 animate-appear px-2 text-sm zq-clr-content-tertiary [animation-delay:1s] [animation-fill-mode:backwards]">
@@ -123,14 +127,48 @@ function SearchPortalHeader({ portal, focusId, rootId, readOnly }: SearchPortalH
         />
       )}
       {isOpen && (
-        <PortalQueryPopup portal={portal} anchor={header.current} focusId={focusId} onClose={() => setOpen(false)} />
+        <PortalQueryPopup
+          portal={portal}
+          anchor={header.current}
+          focusId={focusId}
+          onClose={() => {
+            setOpen(false);
+            writeOn();
+          }}
+        />
       )}
     </div>
   );
 }
 
+/**
+ * The line that had the caret was drawn anew behind the query, so that nothing has it. It may stand on either side of the results,
+ * which are notes that live elsewhere.
+ */
+async function returnToLine(portal: ZibObject, focusId: FocusId): Promise<void> {
+  await waitOneTick();
+  const outline = [...outlinesOnScreen].find(({ controller }) => controller.focus.focusId === focusId)?.controller;
+  const node = outline?.tree.nodesOf(portal._id).find(({ nodeType }) => nodeType === EditorNodeType.PORTAL);
+  // Who has pressed something else goes on there.
+  if (!node || document.activeElement !== document.body) return;
+  const { focus, tree } = outline!;
+  const isLine = (each: EditorTreeNode) => each.nodeType === EditorNodeType.ZIB && each.portalId === node.portalId;
+  const below = tree.nodesAsList.slice(tree.endRow(node)).find(isLine);
+  const above = tree.nodesAsList.slice(0, node.row).findLast(isLine);
+  const hadCaret = above !== undefined && above.zibId === focus.lastFocusedZib?.zibId;
+  const line = hadCaret ? above : (below ?? above);
+  if (line) focus.focusOn(line);
+}
+
+interface NameFieldProps {
+  portal: ZibObject;
+  name: string;
+  readOnly: boolean;
+  onEnter(): void;
+}
+
 /** Says what is listed. Without a name it says what can be done. */
-function NameField({ portal, name, readOnly }: { portal: ZibObject; name: string; readOnly: boolean }): ReactElement {
+function NameField({ portal, name, readOnly, onEnter }: NameFieldProps): ReactElement {
   const [typed, setTyped] = useState<string>();
   const finish = async () => {
     setTyped(undefined);
@@ -148,7 +186,9 @@ function NameField({ portal, name, readOnly }: { portal: ZibObject; name: string
       onKeyDown={(event) => {
         // The outline around it hears every key.
         event.stopPropagation();
-        if (event.key === "Enter" && !event.nativeEvent.isComposing) event.currentTarget.blur();
+        if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+        event.currentTarget.blur();
+        onEnter();
       }}
       className="h-full min-w-0 flex-1 truncate bg-transparent pl-1 font-semibold outline-none placeholder:font-normal placeholder:zq-clr-content-tertiary"
     />
