@@ -414,7 +414,7 @@ async function remove({ day, kind, zib }: CalendarItem): Promise<void> {
   // The last words of its title go with it.
   await flushAllTextCaches();
   const options = { skipLargeDeletionConfirmation: true };
-  await removeWithNotice(titleOrUntitled(zib), () => zib.remove(RemoveReason.DELETE_EVENT, options));
+  await removeWithNotice([zib], () => zib.remove(RemoveReason.DELETE_EVENT, options));
   await close();
 }
 

@@ -25,7 +25,6 @@ export async function deleteDocument(zib: ZibObject, alsoRemoved?: ReadonlySet<s
   const removed = [zib, ...(await getZibCollection(zib.owner).findManyAsync([...(alsoRemoved ?? [])]))];
   const unshare = await removalDialogs().unsharingQuestion?.(removed);
   if (unshare && !(await unshare())) return;
-  const title = titleOrUntitled(zib);
   const next = await placeAfter(zib);
   for (const { paneId, zibId, prefix } of [...panes.panes.values()]) {
     if (zibId !== zib._id) continue;
@@ -35,7 +34,7 @@ export async function deleteDocument(zib: ZibObject, alsoRemoved?: ReadonlySet<s
     else panes.close(paneId);
   }
   const options = { alsoRemoved, skipLargeDeletionConfirmation: true };
-  await removeWithNotice(title, () => zib.remove(RemoveReason.DeleteDocument, options));
+  await removeWithNotice(removed, () => zib.remove(RemoveReason.DeleteDocument, options));
 }
 
 /** A large one has a question of its own, which names how much goes. */
