@@ -5,8 +5,10 @@ import { removalDialogs } from "#client/model/needs.ts";
 import { readLinkedDrawing, saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
+import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { createBlankTable } from "#client/model/tables/new_tables.ts";
 import { duplicateTable } from "#client/model/tables/table_copies.ts";
+import { getTableData } from "#client/model/tables/table_data.ts";
 import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -611,6 +613,26 @@ test("of a document in a table, the question names its folder, and it may only l
   expect(await askAbout(row)).toBeUndefined();
   expect(await askAbout(dune)).toEqual(["Also stands in “Library”.", ["Only Remove the Tag"]]);
   expect(await askAbout(dune, row)).toEqual(["Also stands in “Library”.", []]);
+  ask.mockRestore();
+});
+
+test("the question counts lines as people see them, and does not say what a private note says", async () => {
+  await createBlankTable(zib("doc"), 0, false);
+  const [table] = await zib("doc").childrenZibAsync();
+  const tag = table.getTagForSearchPortal()!;
+  const rows = await tag.typeChildrenZibAsync();
+  const [, column] = getTableData(table)!.columns;
+  for (const row of rows) await row.setSlotValue(column!._id, ["value"]);
+  const diary = await createZib(zib("doc").owner, { key: ["About ", ...createRichTextWithSingleReference(rows[0]!)] });
+  await diary.setIsPrivate(true);
+  const ask = vi.spyOn(await import("#client/ui/popups/confirm_user.tsx"), "confirmUser").mockResolvedValue(false);
+  await (
+    await outline.notes.questionBeforeRemoval(
+      rows.map(({ _id }) => _id),
+      { portalId: "doc", rootId: "doc" },
+    )
+  )?.();
+  expect(ask.mock.lastCall).toMatchObject(["Referred to by “Private note”.", { title: "Delete 3 lines?" }]);
   ask.mockRestore();
 });
 

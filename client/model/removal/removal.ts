@@ -237,7 +237,7 @@ async function refuseToRemovePowerup(zib: ZibObject): Promise<void> {
 
 type LoggedOptions = RemoveOptions & { promptRecurseIntoPortals?: boolean };
 
-export function confirmLargeRemoval(
+function confirmLargeRemoval(
   zibs: readonly ZibObject[],
   reason: string,
   below: number,

@@ -1,5 +1,6 @@
+import { isBlankLine, numLinesBelow, whoMisses } from "#client/editor/outline/notes/removal_question.ts";
 import { removalDialogs } from "#client/model/needs.ts";
-import { confirmLargeRemoval, isLargeRemoval } from "#client/model/removal/removal.ts";
+import { isLargeRemoval, logLargeRemoval } from "#client/model/removal/removal.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -37,30 +38,38 @@ export async function deleteDocument(zib: ZibObject, alsoRemoved?: ReadonlySet<s
   await removeWithNotice(removed, () => zib.remove(RemoveReason.DeleteDocument, options));
 }
 
-/** A large one has a question of its own, which names how much goes. */
 async function isWanted(zib: ZibObject): Promise<boolean> {
   const numBelow = zib.numDescendants();
   if (isLargeRemoval([zib], numBelow))
-    return confirmLargeRemoval([zib], RemoveReason.DeleteDocument, numBelow, { promptRecurseIntoPortals: true });
+    logLargeRemoval([zib], RemoveReason.DeleteDocument, numBelow, { promptRecurseIntoPortals: true });
   const title = truncateTitle(titleOrUntitled(zib));
-  const hints = [translate("“{{title}}” goes to the trash.", { title }), await hintAtRows(zib)];
+  const hints = [
+    translate("“{{title}}” goes to the trash.", { title }),
+    ...(await whatGoesAlong(zib)),
+    ...(await whoMisses(zib)),
+  ];
   return confirmUser(translate("Are you sure you want to delete this document?"), {
-    hint: hints.join(" ").trim(),
+    hint: hints.join(" "),
     buttonKind: "danger",
     acceptButtonLabel: translate("Delete"),
   });
 }
 
 /** What is written in the table of a tag stands below the tag, though people think of it as notes of their own. */
-async function hintAtRows(tag: ZibObject): Promise<string> {
-  const children = await tag.childrenZibAsync();
+async function whatGoesAlong(zib: ZibObject): Promise<string[]> {
+  const numLines = await numLinesBelow([zib]);
+  const children = await zib.childrenZibAsync();
   // An empty table has a first row by itself.
-  const isBlank = (row: ZibObject) => row.isTextEmpty() && !row.hasChildren();
-  const count = children.filter((child) => child.typeParentsInclude(tag._id) && !isBlank(child)).length;
-  if (count === 0) return "";
-  return count === 1
-    ? translate("1 note with this tag stands in it, and goes along.")
-    : translate("{{count, number}} notes with this tag stand in it, and go along.", { count });
+  const numRows = children.filter((child) => child.typeParentsInclude(zib._id) && !isBlankLine(child)).length;
+  const lines =
+    numLines === 1
+      ? translate("1 line in it goes along.")
+      : translate("{{count, number}} lines in it go along.", { count: numLines });
+  const rows =
+    numRows === 1
+      ? translate("1 note with this tag stands in it, and goes along.")
+      : translate("{{count, number}} notes with this tag stand in it, and go along.", { count: numRows });
+  return [...(numLines > numRows ? [lines] : []), ...(numRows > 0 ? [rows] : [])];
 }
 
 /** Where somebody goes on who has it open: at what belongs to it, else where it stood. */

@@ -27,12 +27,12 @@ export function provideNoteQuestions(): void {
 }
 
 function confirmLargeRemoval(zibs: readonly ZibObject[], count: number): Promise<boolean> {
+  const title = titleOrUntitled(zibs[0]!);
+  const alone =
+    count > 1
+      ? translate("Delete “{{title}}” and {{count, number}} lines below it?", { title, count })
+      : translate("Delete “{{title}}”?", { title });
   const question =
-    zibs.length > 1
-      ? translate("Delete {{count, number}} lines?", { count: zibs.length + count })
-      : translate("Delete “{{title}}” and {{count, number}} lines below it?", {
-          title: titleOrUntitled(zibs[0]!),
-          count,
-        });
+    zibs.length > 1 ? translate("Delete {{count, number}} lines?", { count: zibs.length + count }) : alone;
   return confirmUser(question, { acceptButtonLabel: translate("Delete"), buttonKind: "danger" });
 }

@@ -1,6 +1,6 @@
 import { showsSearchResults } from "#client/model/documents/where_shown.ts";
 import { removalDialogs } from "#client/model/needs.ts";
-import { confirmLargeRemoval, isLargeRemoval, logLargeRemoval } from "#client/model/removal/removal.ts";
+import { isLargeRemoval, logLargeRemoval } from "#client/model/removal/removal.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -10,6 +10,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { isConcealedZib } from "../../note_views/note_texts.ts";
 import { lineFilters } from "../tree/filtered_lines.ts";
 import type { RemovalQuestion, ShownIn } from "./notes_port.ts";
 
@@ -61,6 +62,25 @@ export async function zibThatBlockDelete(zibs: readonly ZibObject[], rootId: str
   };
 }
 
+/** Who else would feel it. Nothing of a note with more below it than anybody waits for. */
+export const whoMisses = async (zib: ZibObject): Promise<string[]> =>
+  zib.numDescendants() < MOST_LOOKED_AT ? describe(await zibThatBlockDelete([zib], zib._id)) : [];
+
+/** As people count them: the values of a row are notes as well, and so is much that nobody sees. Of very many all are counted. */
+export async function numLinesBelow(zibs: readonly ZibObject[]): Promise<number> {
+  const numNotes = countNotesBelow(zibs);
+  if (numNotes > MOST_LOOKED_AT) return numNotes;
+  const below = (await Promise.all(zibs.map((zib) => zib.allDescendantsAsync()))).flat();
+  const slots = await Promise.all(below.map((zib) => zib.getSlotThisRepresentsAsync()));
+  const isLine = (zib: ZibObject, at: number) =>
+    !slots[at] && !zib.getIsSlot() && !zib[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && !isBlankLine(zib);
+  return below.filter(isLine).length;
+}
+
+export const isBlankLine = (zib: ZibObject): boolean => zib.isTextEmpty() && !zib.hasChildren();
+
+const countNotesBelow = (zibs: readonly ZibObject[]) => zibs.reduce((sum, zib) => sum + zib.numDescendants(), 0);
+
 /** None where only what the user sees would go, and nobody else reads it. */
 export async function questionBeforeRemoval(
   zibs: readonly ZibObject[],
@@ -82,9 +102,12 @@ async function questionAboutImpact(
   { portalId, portalIds, rootId, tagId }: ShownIn,
   reason: RemoveReason,
 ): Promise<RemovalQuestion | undefined> {
-  const below = zibs.reduce((sum, zib) => sum + zib.numDescendants(), 0);
+  const below = countNotesBelow(zibs);
   const isLarge = isLargeRemoval(zibs, below);
-  const askByNumber = async () => ((await confirmLargeRemoval(zibs, reason, below)) ? "remove" : undefined);
+  const askByNumber = async () => {
+    logLargeRemoval(zibs, reason, below);
+    return (await removalDialogs().confirmLargeRemoval(zibs, await numLinesBelow(zibs))) ? "remove" : undefined;
+  };
   if (zibs.length + below > MOST_LOOKED_AT) return askByNumber;
   const impact = await zibThatBlockDelete(zibs, rootId);
   const places = await Promise.all(
@@ -105,9 +128,9 @@ async function questionAboutImpact(
     ({ portal, zib }) => portal && showsSearchResults(portal) && portal.directlyIncludedZibsIncludes(zib._id),
   );
   const mayHide = tagId ? await areSeenWithoutTag(zibs, tagId) : !isFound;
+  const count = zibs.length + (await numLinesBelow(zibs));
   return () =>
     new Promise((resolve) => {
-      const count = zibs.length + below;
       if (isLarge) logLargeRemoval(zibs, reason, below);
       const label = tagId ? translate("Only Remove the Tag") : translate("Remove From Portal");
       const hide = { label, action: () => resolve("hide") };
@@ -173,6 +196,7 @@ async function describeFiltered(zibs: readonly ZibObject[], rootId: string): Pro
 }
 
 function shortNameOf(zib: ZibObject): string {
+  if (isConcealedZib(zib)) return translate("Private note");
   const name = titleOrUntitled(zib);
   return name.length > 40 ? `${name.slice(0, 40).trimEnd()}…` : name;
 }
