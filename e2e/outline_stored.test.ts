@@ -334,3 +334,10 @@ test("signs that became a card or a cloze can be taken back to text", async () =
   await press(page, "Control+z");
   await expect.poll(lines).toEqual(["std:: a{{"]);
 });
+
+test("what is typed while paragraphs are selected stands below them", async () => {
+  await clickNewDocument(page);
+  await press(page, "essay", "Enter", "one", "Enter", "two", "Enter", "three");
+  await press(page, "ArrowUp", "Shift+ArrowUp", "Shift+ArrowUp", "9 new words");
+  await expect.poll(lines).toEqual(["one", "two", "9 new words", "three"]);
+});

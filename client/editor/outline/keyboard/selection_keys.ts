@@ -1,3 +1,5 @@
+import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { pressInTurn } from "#client/ui/focus/held_keys.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { commandKeys } from "../needs.ts";
@@ -48,9 +50,26 @@ export function handleSelectionKey(event: KeyboardEvent, outline: HierarchyEdito
       void outline.removeZibs();
       return true;
     default:
+      if (event.key.length === 1 && event.key !== " " && !event.altKey) return typeBelow(event, outline);
       // The browser would scroll the selection out of sight.
       return event.key === " ";
   }
+}
+
+/**
+ * Who drags from one paragraph into the next and writes gets a line below them. The selected ones stay: they may have been selected long ago,
+ * before some work in another pane.
+ */
+function typeBelow(event: KeyboardEvent, outline: HierarchyEditorTreeController): boolean {
+  const { focus, readOnly, tree } = outline;
+  const isDocument = focus.focusId.at(-1)?.type === FocusContext.HierarchyEditorTree;
+  // Beside practice, digits are grades.
+  const isInPane = focus.focusId.some(({ type }) => type === FocusContext.WindowPane);
+  if (readOnly || !isDocument || !isInPane || focus.selectedNodes.at(-1)?.portalId !== tree.rootId) return false;
+  outline.onPressedEnter();
+  // Behind a selected column there is no place for one.
+  if (focus.selectedNodes.length === 0) pressInTurn([event]);
+  return true;
 }
 
 export function isSelectAllKey(event: KeyboardEvent): boolean {
