@@ -310,9 +310,14 @@ test("a column that an AI fills has a value for each row with a name, and what s
   await row(3).getByText("my own", { exact: true }).waitFor();
 
   await page.getByText("Column 2", { exact: true }).click({ button: "right" });
+  backend.disturb("fill_out_table_cell", { kind: "slow", ms: 500 });
   await page.getByText("Fill with AI").click();
+  const begun = page.getByText("“Column 2” is being filled…");
+  await begun.waitFor();
   const notice = page.locator("[data-test=toast-info]", { hasText: "4 cells were filled." });
   await notice.waitFor();
+  backend.calm();
+  expect(await begun.count()).toBe(0);
   await page.locator(".outline-title").click();
   await press(page, "End", " far away", "Control+z", "Control+z");
   await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^On lands\W*$/);

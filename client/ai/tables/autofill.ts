@@ -50,6 +50,8 @@ interface FilledCell extends Pick<Cell, "row" | "column"> {
 
 /** After many rows, whoever has asked may look elsewhere. */
 const LONG_ENOUGH_TO_READ_MS = 20_000;
+/** Who waits longer than this has to see that something happens. */
+const SEEMS_AT_ONCE_MS = 300;
 
 /** The cells of one note that are empty, in all columns that are to be filled. Nobody has asked for it, so nobody hears of it. */
 export async function autofillZibColumns(row: ZibObject): Promise<void> {
@@ -61,12 +63,23 @@ export async function autofillZibColumns(row: ZibObject): Promise<void> {
 
 /** One row after the other. Undo is for what people write meanwhile: all that was filled is taken back at once. */
 export async function autofillColumn(column: ZibObject, tag: ZibObject): Promise<void> {
-  const filled = await fillRows(await tag.typeChildrenZibAsync(), column, tag);
+  const rows = await tag.typeChildrenZibAsync();
+  let id: string | undefined;
+  const timer = setTimeout(() => {
+    const text = translate("“{{columnName}}” is being filled…", { columnName: nameOf(column) });
+    id = toast.info(text, { autoClose: false });
+  }, SEEMS_AT_ONCE_MS);
+  const filled = await fillRows(rows, column, tag);
+  clearTimeout(timer);
   const { length: count } = filled;
-  if (count === 0) return;
+  if (count === 0) {
+    if (id) toast.dismiss(id);
+    return;
+  }
   toast.info(
     count === 1 ? translate("1 cell was filled.") : translate("{{count, number}} cells were filled.", { count }),
     {
+      id,
       action: { label: translate("Undo"), run: () => void emptyCells(filled, tag) },
       autoClose: LONG_ENOUGH_TO_READ_MS,
     },
@@ -266,8 +279,10 @@ async function textOf(column: ZibObject, values: readonly string[], isSelect: bo
   return options.flat();
 }
 
+const nameOf = (column: ZibObject) => column.getKeyAsString().trim() || translate("Untitled Property");
+
 function warnOfMissingOptions(column: ZibObject): void {
-  const columnName = column.getKeyAsString().trim() || translate("Untitled Property");
+  const columnName = nameOf(column);
   const text =
     column[SELECT_SOURCE_TYPE] === SelectSourceType.Relation
       ? 'The AI can\'t fill the "{{columnName}}" column: it isn\'t allowed to add new options, and no bullets are tagged with the column\'s tag yet. Tag some bullets, or turn on "Allow the AI to Add New Options".'
