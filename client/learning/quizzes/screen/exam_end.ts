@@ -16,7 +16,7 @@ import { findSource } from "../exam/exam_store.ts";
 import { finishAttempt, type ProgressUpdateSummary } from "../exam/finish_attempt.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
 import { plainQuestion } from "../questions/plain_question.ts";
-import { saveMissedQuestionFlashcards } from "../session/missed_cards.ts";
+import { saveMissedQuestionFlashcards, wordsForMadeCards } from "../session/missed_cards.ts";
 import type { ProgressUpdateState } from "./results_screen.tsx";
 
 /** Its results were on screen when the tutor came. Whoever goes back sees them again, also where questions are left. */
@@ -92,7 +92,7 @@ export function useExamEnd({ attempt, exam, hasSection, isSession, questions, sc
       if (earned.length > 0) studySession().awardXP(earned.length);
       const missed = questions.filter(({ index: i }) => final.results[i] === "wrong");
       // In study mode one asks for them.
-      if (mode === "test" && missed.length > 0) void saveMissedQuestionFlashcards(exam, missed);
+      if (mode === "test" && missed.length > 0) void saveCardsOf(missed);
     }
     setProgress({ state: hasSection || exam.sourceSectionIdByBulletNumber ? "loading" : "idle" });
     try {
@@ -102,6 +102,11 @@ export function useExamEnd({ attempt, exam, hasSection, isSession, questions, sc
       reportErrorToSentry("Practice exam progress update failed", { extra: { error, examId } });
       setProgress({ state: "idle" });
     }
+  };
+
+  const saveCardsOf = async (missed: readonly NormalizedExamQuestion[]) => {
+    const count = await saveMissedQuestionFlashcards(exam, missed);
+    if (count) toast.success(wordsForMadeCards(count));
   };
 
   const giveUp = (of: number) => {

@@ -35,6 +35,9 @@ export async function saveMissedQuestionFlashcards(
   }
 }
 
+export const wordsForMadeCards = (count: number): string =>
+  count === 1 ? translate("1 flashcard was made") : translate("{{count, number}} flashcards were made", { count });
+
 async function saveNew(exam: AskedExam, missed: readonly NormalizedExamQuestion[]): Promise<number> {
   const source = await findSource(exam.learnPdfZibId);
   if (!source) return 0;

@@ -17,7 +17,7 @@ import { findSource } from "../exam/exam_store.ts";
 import type { QuizTopics } from "../exam/section_topics.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
 import { wordsFor } from "../writing/practice_exam_writer.ts";
-import { saveMissedQuestionFlashcards } from "./missed_cards.ts";
+import { saveMissedQuestionFlashcards, wordsForMadeCards } from "./missed_cards.ts";
 import { writeMoreSessionQuizQuestions } from "./more_questions.ts";
 import { isTooShortForRecap, recapTopics, writeSessionQuizRecap } from "./recap.ts";
 import { SessionQuizRecapCard } from "./recap_card.tsx";
@@ -78,11 +78,7 @@ export function SessionRecap({ exam, examId, questions, score, topics, ...props 
   const saveCards = async () => {
     const count = await saveMissedQuestionFlashcards(exam, missed);
     if (count === undefined) return;
-    toast.success(
-      count > 0
-        ? translate("{{count, number}} flashcards were made", { count })
-        : translate("These questions are flashcards already."),
-    );
+    toast.success(count > 0 ? wordsForMadeCards(count) : translate("These questions are flashcards already."));
   };
   const askMore = async () => {
     try {
