@@ -73,7 +73,7 @@ export interface GeneratedQuizQuestion {
 export interface QuestionCheckRecord {
   finalClassification: string;
   didRunAddContextPrompt: boolean;
-  promptTraces: readonly { promptName: string; classification?: string; output: string }[];
+  promptTraces: readonly { promptName: string; classification?: string; reasoning?: string; output: string }[];
 }
 
 export interface PracticeExamQuestion extends GeneratedQuizQuestion {

@@ -43,6 +43,8 @@ export interface PromptCall extends AiPromptRequest {
 
 export interface PromptReply {
   output: string;
+  /** What the model has thought before, where it tells that. */
+  reasoning?: string;
   /** It ended at the model's limit. Then it must not take the place of anything. */
   wasCut: boolean;
   fromCache: boolean;
@@ -154,5 +156,6 @@ async function runOnce(
   const usage = done.usage as AiUsage | undefined;
   if (usage) call.onUsage?.(usage);
   call.context?.addPromptCall(promptName, usage);
-  return { output: progress.output, wasCut: isCutOff(usage), fromCache: done.fromCache === true, usage };
+  const { output, thinking: reasoning } = progress;
+  return { output, reasoning, wasCut: isCutOff(usage), fromCache: done.fromCache === true, usage };
 }

@@ -51,6 +51,13 @@ function QuestionTopicDebug({ stored, topics }: QuestionDebugProps): ReactElemen
   );
 }
 
+const LabelledText = ({ label, text }: { label: string; text: string }) => (
+  <>
+    <p>{label}</p>
+    <pre className="overflow-x-auto whitespace-pre-wrap text-sm zq-clr-content-secondary">{text}</pre>
+  </>
+);
+
 function QuizChecks({ record }: { record: QuestionCheckRecord }): ReactElement {
   const { didRunAddContextPrompt, finalClassification, promptTraces } = record;
   const didAddContext = didRunAddContextPrompt ? translate("Yes") : translate("No");
@@ -59,12 +66,13 @@ function QuizChecks({ record }: { record: QuestionCheckRecord }): ReactElement {
       <h3 className="font-semibold">{translate("Quiz Checks")}</h3>
       <p>{translate("Final classification: {{classification}}", { classification: finalClassification })}</p>
       <p>{translate("Added context: {{didAddContext}}", { didAddContext })}</p>
-      {promptTraces.map(({ classification, output, promptName }, n) => (
+      {promptTraces.map(({ classification, output, promptName, reasoning = "" }, n) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a check may run twice
         <div key={n}>
           <strong className="font-semibold">{promptName}</strong>
           {classification && <p>{translate("Classification: {{classification}}", { classification })}</p>}
-          <pre className="overflow-x-auto whitespace-pre-wrap text-sm zq-clr-content-secondary">{output}</pre>
+          {reasoning.trim() && <LabelledText label={translate("Reasoning")} text={reasoning} />}
+          <LabelledText label={translate("Output")} text={output} />
         </div>
       ))}
     </section>

@@ -40,6 +40,8 @@ export type CheckPromptRunner = (
   promptName: string,
   promptVersion: number,
   args: Record<string, unknown>,
+  /** Gets what the model has thought. */
+  onReasoning?: (text: string) => void,
 ) => Promise<string>;
 
 export interface CheckedMaterial {
@@ -111,16 +113,24 @@ async function classifyQuestion(
 /** The question takes along what each check has answered. */
 async function classifyOnRecord(...[question, material, run]: Parameters<typeof classifyQuestion>) {
   const promptTraces: QuestionCheckRecord["promptTraces"][number][] = [];
-  const { classification, question: checked } = await classifyQuestion(question, material, async (name, ...call) => {
-    const output = await run(name, ...call);
-    const isRepair = name === ADD_CONTEXT;
-    promptTraces.push({
-      promptName: name,
-      output,
-      ...(!isRepair && { classification: parseQuizQuestionQuality(output) }),
-    });
-    return output;
-  });
+  const { classification, question: checked } = await classifyQuestion(
+    question,
+    material,
+    async (name, version, args) => {
+      let reasoning: string | undefined;
+      const output = await run(name, version, args, (text) => {
+        reasoning = text;
+      });
+      const isRepair = name === ADD_CONTEXT;
+      promptTraces.push({
+        promptName: name,
+        ...(reasoning && { reasoning }),
+        output,
+        ...(!isRepair && { classification: parseQuizQuestionQuality(output) }),
+      });
+      return output;
+    },
+  );
   const developmentDebugMetadata: QuestionCheckRecord = {
     finalClassification: classification,
     didRunAddContextPrompt: promptTraces.some(({ promptName }) => promptName === ADD_CONTEXT),
@@ -215,12 +225,13 @@ async function checkFigureShowsAnswer(
 }
 
 function runnerFor({ bucket, source }: CheckedMaterial): CheckPromptRunner {
-  return async (promptName, promptVersion, args) => {
-    const { output } = await runAIPromptCallAsync({
+  return async (promptName, promptVersion, args, onReasoning) => {
+    const { output, reasoning = "" } = await runAIPromptCallAsync({
       ...{ promptName, promptVersion, args, bucket, about: [source], errorHandlers: silentAiErrors },
       aiArea: "LearnPdf",
       apiTimeoutMs: TIME_LIMIT_MS,
     });
+    onReasoning?.(reasoning);
     return output;
   };
 }
