@@ -1,5 +1,6 @@
 import { loadQueueCards } from "#client/cards/card_set/queue_card_data.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
+import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -35,7 +36,13 @@ export async function loadLearnMCQCards(
   const deck = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(deckId);
   if (!deck) return undefined;
   const ids = cardIds ?? (await deck.allCardIdsInDeck({ onlyDueCards: false, includeNeedToLearnCards: true }));
-  const cards = (await loadQueueCards(ids, deck.owner)).flatMap(({ cardId, cardType, q }): LearnMCQCard[] => {
+  const found = await loadQueueCards(ids, deck.owner);
+  // An answer may be nothing but the name of a note.
+  await loadReferencedZibs(
+    [deck, ...found.map(({ q }) => q)].flatMap((zib) => zib.getText()),
+    deck.owner,
+  );
+  const cards = found.flatMap(({ cardId, cardType, q }): LearnMCQCard[] => {
     const [front, back] = [q.key ?? [], q.value ?? []];
     if (cardType !== FORWARD_CARD_TYPE && cardType !== BACKWARD_CARD_TYPE) return [];
     const [question, answer] = cardType === FORWARD_CARD_TYPE ? [front, back] : [back, front];
