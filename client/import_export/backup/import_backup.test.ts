@@ -354,6 +354,37 @@ test("a line that was written on a page after that had moved into something priv
   ]);
 });
 
+test("notes that say something else in a backup stay, and are named, unless they came from somebody else", async () => {
+  const own = (letter: string, fields = {}) => note(idOf(letter), { owner, ...fields });
+  const stroke = (_id: string, fields = {}) => ({ [_id]: { i: { _id, type: "pen", ...fields }, ",u": 3 } });
+  const picture = { i: "i", url: "https://a/b.png" };
+  const before = [
+    own("a", { key: ["Capital of France"], value: ["Lyon"] }),
+    own("b", { key: ["Sketch"], drawing_items: { ...stroke("one"), ...stroke("gone", { deletedAt: 4 }) } }),
+    own("c", { key: [{ ...picture, textData: "words" }, to(idOf("a"))], value: [] }),
+  ];
+  await backups.replaceWithBackup(await backupOf({ zib: before }), owner);
+  await backups.mergeBackup(await backupOf({ zib: [note(idOf("s"), { key: ["of a friend"] })] }), owner);
+  const differingIn = async (zib: unknown[]) => (await backups.mergeBackup(await backupOf({ zib }), owner)).differing;
+
+  const named = own("b", { key: ["Sk"], srcZibId: `name:${idOf("b")}` });
+  // As the backup of a single document has them.
+  const without = [
+    own("b", { key: ["Sketch"], drawing_items: stroke("one") }),
+    own("c", { key: [picture, to(idOf("a"))] }),
+  ];
+  for (const same of [before, without, [named], [note(idOf("s"), { key: ["changed by the friend"] })]])
+    expect(await differingIn(same)).toEqual({ count: 0, names: [] });
+
+  const fromAnotherComputer = [
+    note(idOf("A"), { srcZibId: idOf("a"), key: ["Capital of France"], value: ["Paris"] }),
+    note(idOf("B"), { srcZibId: idOf("b"), key: ["Sketch"], drawing_items: { ...stroke("one"), ...stroke("two") } }),
+    note(idOf("C"), { srcZibId: idOf("c"), key: [picture, to(idOf("A"))] }),
+  ];
+  expect(await differingIn(fromAnotherComputer)).toEqual({ count: 2, names: ["Capital of France → Lyon", "Sketch"] });
+  expect((await zibs().findOneAsync(idOf("a")))?.value).toEqual(["Lyon"]);
+});
+
 test("answers whose times an older version wrote as texts have them as numbers", async () => {
   const h = [{ date: "2021-03-04T05:06:07.000Z", score: RepetitionScore.GOOD }];
   const backup = await backupOf({

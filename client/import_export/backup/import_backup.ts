@@ -24,6 +24,7 @@ import { stopImports } from "../writing/import_sessions.ts";
 import { type ImportWriter, LARGE_IMPORT, runImport } from "../writing/import_writer.ts";
 import { endImportingState, setImportProgress } from "../writing/importing_state.ts";
 import { type Backup, openBackup } from "./backup_reader.ts";
+import { DifferingNotes } from "./differing_notes.ts";
 import { importSchedulersFromBackup } from "./import_schedulers.ts";
 import { type ListedNote, placeBesideKnown } from "./known_places.ts";
 import { addUnheardAnswers, addUnheardLearning } from "./learning_of_backup.ts";
@@ -57,6 +58,8 @@ export interface BackupImportResult {
   practised?: number;
   /** It brought styles, which change nothing until somebody wants them. */
   hasStylesOff?: boolean;
+  /** Notes that are here, and say something else in the backup. */
+  differing?: Pick<DifferingNotes, "count" | "names">;
 }
 
 export interface BackupImportOptions {
@@ -195,6 +198,10 @@ async function merge(
     return id;
   };
   const stoodInHidden = findHiddenPlaces(notes, hidden);
+  const differing = new DifferingNotes(knowledgeBaseId, await storeOf(getZibCollection(knowledgeBaseId)));
+  /** What came here from somebody else is meant to be changed. Its name alone says nothing of a note. */
+  const isComparable = ({ _id, srcZibId }: ZibDocument) =>
+    (isOwn(_id) || (srcZibId !== undefined && matched.get(_id) === srcZibId)) && !isOnlyName({ srcZibId });
   let hasStylesOff = false;
   const added = await runImport(knowledgeBaseId, { isLarge, keepsTimes: true, afterwards }, async (writer) => {
     const orderKeys = await placeBesideKnown({ backup, notes, matched, knowledgeBaseId });
@@ -216,6 +223,7 @@ async function merge(
         const orderKey = orderKeys.get(note._id);
         return { ...translated(note), ...(orderKey && { [PARENT_FRACTIONAL_INDEX]: orderKey }) };
       });
+      await differing.lookIn((batch as ZibDocument[]).filter(isComparable).map(translated));
       await fillNamed(
         knowledgeBaseId,
         (batch as ZibDocument[]).filter(({ _id }) => onlyNamed.has(_id)).map(translated),
@@ -263,6 +271,7 @@ async function merge(
     missingFiles: missing.count,
     practised,
     hasStylesOff,
+    differing: { count: differing.count, names: differing.names },
   };
 }
 

@@ -68,10 +68,16 @@ function practisedText({ practised = 0 }: BackupImportResult): string[] {
   return [translate("{{count, number}} cards got answers that they lacked.", { count: practised })];
 }
 
-function remarksOn({ unreadable, plugins = [], missingFiles, hasStylesOff }: BackupImportResult): string[] {
+function remarksOn({ unreadable, plugins = [], missingFiles, hasStylesOff, differing }: BackupImportResult): string[] {
   const names = plugins.join(", ");
   const folder = folderOfFiles();
   return [
+    differing !== undefined &&
+      differing.count > 0 &&
+      translate(
+        "Notes that say something else in the backup: {{count, number}}. They stay as they are here: {{names}}.",
+        { count: differing.count, names: differing.names.join(", ") },
+      ),
     unreadable === 1 && translate("1 damaged note or card was left out."),
     unreadable > 1 && translate("{{count, number}} damaged notes and cards were left out.", { count: unreadable }),
     folder &&
@@ -124,7 +130,9 @@ function BackupChoice({ isEmpty, onImport }: BackupChoiceProps): ReactElement {
             <RadioButton
               value="merge"
               label={translate("Add to my notes")}
-              hint={translate("What came from this backup before is not added again.")}
+              hint={translate(
+                "Notes that are here already stay as they are, also where the backup says something else.",
+              )}
             />
             <RadioButton
               value="replace"
