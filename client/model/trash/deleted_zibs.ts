@@ -108,22 +108,32 @@ export async function fetchTrashRestoreData(
   includeCards: boolean,
 ): Promise<TrashRestoreData> {
   if (zibIds.length === 0) return { deletedZib: [], deletedCards: [] };
-  if (!isSynced(owner)) {
-    const ids = [JSON.stringify(zibIds)];
-    const ofCards = `cards WHERE doc ->> '${CardFieldKeys.ZIB_ID}' ${AMONG_IDS}`;
-    return {
-      deletedZib: await deletedDocuments(owner, `quanta WHERE _id ${AMONG_IDS}`, ids),
-      deletedCards: includeCards ? await deletedDocuments(owner, ofCards, ids) : [],
-    };
-  }
+  const ids = [JSON.stringify(zibIds)];
+  const ofCards = `cards WHERE doc ->> '${CardFieldKeys.ZIB_ID}' ${AMONG_IDS}`;
+  const own = {
+    deletedZib: await deletedDocuments(owner, `quanta WHERE _id ${AMONG_IDS}`, ids),
+    deletedCards: includeCards ? await deletedDocuments(owner, ofCards, ids) : [],
+  };
+  if (!isSynced(owner)) return own;
   const replies: TrashRestoreData[] = [];
   for (let i = 0; i < zibIds.length; i += IDS_IN_A_REQUEST) {
     const data = { knowledgeBaseId: owner, zibIds: zibIds.slice(i, i + IDS_IN_A_REQUEST), includeCards };
     replies.push(await post("/trash/restore_data", data));
   }
+  // What was removed a moment ago is still on its way there.
+  const withOwn = <T extends StoredDocument>(sent: readonly T[], here: readonly T[]): T[] => {
+    const sentIds = new Set(sent.map(({ _id }) => _id));
+    return [...sent, ...here.filter(({ _id }) => !sentIds.has(_id))];
+  };
   return {
-    deletedZib: replies.flatMap(({ deletedZib }) => deletedZib),
-    deletedCards: replies.flatMap(({ deletedCards }) => deletedCards),
+    deletedZib: withOwn(
+      replies.flatMap(({ deletedZib }) => deletedZib),
+      own.deletedZib,
+    ),
+    deletedCards: withOwn(
+      replies.flatMap(({ deletedCards }) => deletedCards),
+      own.deletedCards,
+    ),
   };
 }
 
