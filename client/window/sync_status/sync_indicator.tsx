@@ -38,15 +38,19 @@ const latestLook = new ReactiveVar<SyncLook>("synced", undefined, "latestSyncLoo
 Tracker.autorun(() => latestLook.set(lookNow()), "latestSyncLook");
 const look = delayReactiveValue(latestLook, SETTLES_MS, "syncIndicator");
 
+const ON_PHONES = "-mx-2 size-10 transition-[width,margin,opacity,scale] duration-300 ease-[cubic-bezier(0.4,0,0.2,1)]";
+/** It gives back its part of the gaps beside it, too. */
+const HIDDEN = "-mx-0.5! w-0! scale-40 opacity-0";
+
 /** Beside the name of a knowledge base that is synced: how it stands, and behind it more of that. */
-export function DocumentSidebarConnectionIndicatorDot(): ReactElement | null {
+export function DocumentSidebarConnectionIndicatorDot(): ReactElement {
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
   const settled = look.useHook();
   // Beside the open panel, the dot says what the panel says.
   const isNeeded = useIsNeeded();
   const current = useReactive(() => (isOpen ? latestLook.get() : undefined), [isOpen], "syncDot") ?? settled;
-  if (!isNeeded && !isOpen) return null;
+  const isShown = isNeeded || isOpen;
   return (
     <>
       <button
@@ -54,7 +58,8 @@ export function DocumentSidebarConnectionIndicatorDot(): ReactElement | null {
         type="button"
         aria-label={textOfSync(current)}
         aria-expanded={isOpen}
-        className={`grid ${Env.mobile.mode.isPhone ? "-mx-2 size-10" : "size-6"} shrink-0 place-items-center rounded-sm hover:zq-clr-background-tertiary`}
+        inert={!isShown}
+        className={`grid ${Env.mobile.mode.isPhone ? ON_PHONES : "size-6"} ${isShown ? "" : HIDDEN} shrink-0 place-items-center rounded-sm hover:zq-clr-background-tertiary`}
         data-test="sync-indicator"
         onClick={() => setOpen(!isOpen)}
       >
