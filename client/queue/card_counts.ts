@@ -4,6 +4,8 @@ import { addNewDayListener } from "#client/model/daily/day_clock.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 
 export interface CardCounts {
   all: number;
@@ -47,4 +49,19 @@ export function useCardCounts(zib: ZibObject | undefined): CardCounts {
     };
   }, [zib]);
   return counted && counted.zib === zib ? counted.counts : NO_CARDS;
+}
+
+/** How many of those that are due the day asks for: an exam has its share of the day's goal. Nothing until that is known. */
+export function useCountForToday(zib: ZibObject, due: number): number | undefined {
+  const isExam = useReactive(() => !!(zib.reactOnUpdates() ?? zib).getExamDate(), [zib], "isExam");
+  // The first screen doesn't wait for the rules of goals.
+  const goals = useAsync(async () => (isExam ? import("./goal/queue_goal.ts") : undefined), [isExam]);
+  return useReactive(
+    () => {
+      const queue = { knowledgeBaseId: zib.owner, numberOfCards: due, subQueueId: zib._id };
+      return isExam ? goals?.getQueueGoalDisplay(queue).displayCount : due;
+    },
+    [zib, due, isExam, goals],
+    "countForToday",
+  );
 }

@@ -202,6 +202,26 @@ test("beside exams the day's goal names what it still counts on, as far as it is
   expect(countWaitingBesideExams("userA")).toBe(0);
 });
 
+test.each([
+  [0, "due", 2],
+  [8, "active", 8],
+])(
+  "where all studied decks have a part of %i cards today, one of them counts towards that, or its own cards",
+  async (activeGoal, goalKind, goalTarget) => {
+    const { writeDeck } = await openPractice();
+    const { getQueueGoalDisplay } = await import("./goal/queue_goal.ts");
+    const { makeNestedCounterKey } = await import("#client/cards/goals/day_keys.ts");
+    const { getDateBucket } = await import("#client/cards/learning_days.ts");
+    const { goalSettings } = await import("#client/cards/goals/goal_settings.ts");
+    const deck = await writeDeck("a", "b");
+    await deck.setDeckStatus(DeckStatus.Active);
+    const goal = { totalGoal: 9, activeGoal, computedAt: Date.now() };
+    await goalSettings.dailyGoalNested.setNested(makeNestedCounterKey(getDateBucket(), "device"), goal);
+    const display = getQueueGoalDisplay({ knowledgeBaseId: "userA", subQueueId: deck._id, numberOfCards: 2 });
+    expect(display).toMatchObject({ goalKind, goalTarget });
+  },
+);
+
 test("after the day's new cards the user is asked about more, and whoever wants none gets none until tomorrow", async () => {
   const { open, write } = await openPractice();
   const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");

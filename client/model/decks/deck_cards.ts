@@ -98,7 +98,8 @@ defineZibMethods<DeckCards>(
     },
     practicedTodayCounts() {
       // The worker does not have the notes of an article.
-      return ask(this, null, (graph, id) => graph.todaysPracticeCountsForDeck(id, { allowMainThread: true }));
+      const options = { allowMainThread: true, isForWholeDay: true };
+      return ask(this, null, (graph, id) => graph.todaysPracticeCountsForDeck(id, options));
     },
     async getOrderedDueCardDependenciesAsync() {
       const ids = await ask(this, [], (graph, id) => graph.getOrderedDueCardDependenciesAsync(id));

@@ -136,7 +136,7 @@ function getSubQueueGoal(knowledgeBaseId: string, subQueueId: string): SubQueueG
     status === DeckActiveStatus.InAnyActive ||
     deck.firstInclusiveZibOrAncestorMatchingPredicate((zib) => zib.getDeckStatus() === DeckStatus.Active);
   const goalTarget = getActiveCardsTodayTarget(knowledgeBaseId);
-  return isStudied && goalTarget !== undefined ? { goalKind: "active", goalTarget, scopeKey: "active" } : null;
+  return isStudied && goalTarget ? { goalKind: "active", goalTarget, scopeKey: "active" } : null;
 }
 
 function examGoal(exam: ZibObject | { _id: string }, examGoals: Record<string, number>): SubQueueGoal {

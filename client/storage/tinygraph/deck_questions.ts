@@ -65,12 +65,14 @@ export class DeckQuestions extends NoteQuestions {
     return this.computeActiveDueAndMasteryCountsForDeck(deck, extraDocuments).masteryLevelCounts;
   }
 
-  todaysPracticeCountsForDeck(deck: number, options: { allowMainThread?: boolean } = {}) {
+  /** With what is due by now, or until the end of the day. */
+  todaysPracticeCountsForDeck(deck: number, options: { allowMainThread?: boolean; isForWholeDay?: boolean } = {}) {
     if (!storageRole().ownsLocalStore && !options.allowMainThread)
       throw new Error("todaysPracticeCountsForDeck only in worker");
-    const times = this.dueNow();
     const endOfDay = this.endOfDay();
-    return this.cacheValueUntilModifyZibOrCards(`todaysPracticeCountsForDeck-${deck}-${minuteOf(times.now)}`, () => {
+    const times = options.isForWholeDay ? { ...this.dueNow(), cutoff: endOfDay } : this.dueNow();
+    const key = `todaysPracticeCountsForDeck-${deck}-${options.isForWholeDay ? endOfDay : ""}-${minuteOf(times.now)}`;
+    return this.cacheValueUntilModifyZibOrCards(key, () => {
       const scope = this.scopeOf(deck);
       const practiced = countCards(this.graph, scope, (card) => wasPractisedOn(this.graph, card, endOfDay));
       const total = countCards(

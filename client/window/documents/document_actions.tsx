@@ -1,6 +1,6 @@
 import { type ReactElement, Suspense } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { useCardCounts } from "#client/queue/card_counts.ts";
+import { useCardCounts, useCountForToday } from "#client/queue/card_counts.ts";
 import { practiseDocument } from "#client/queue/document_practice.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
@@ -59,13 +59,16 @@ export function DocumentActions(): ReactElement | null {
 
 function PractiseButton({ zib }: { zib: ZibObject }): ReactElement | null {
   const { due } = useCardCounts(zib);
+  const countForToday = useCountForToday(zib, due);
   const hasCards = editingSettings.enableFlashcardFeatures.useHook();
-  if (due === 0 || !hasCards) return null;
-  const label = translate("Practice {{count, number}}", { count: due });
+  if (due === 0 || countForToday === undefined || !hasCards) return null;
+  // Whoever has done the share of an exam can go on.
+  const count = countForToday || due;
+  const label = translate("Practice {{count, number}}", { count });
   return (
     <Button startEnhancer={LayersIcon} aria-label={label} title={label} onClick={() => practiseDocument(zib, "due")}>
       <span className="@max-[600px]:hidden">{label}</span>
-      <span className="hidden @max-[600px]:inline">{translate("{{count, number}}", { count: due })}</span>
+      <span className="hidden @max-[600px]:inline">{translate("{{count, number}}", { count })}</span>
     </Button>
   );
 }

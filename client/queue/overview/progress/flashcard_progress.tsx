@@ -10,6 +10,7 @@ import { getDateBucket } from "#client/cards/learning_days.ts";
 import { getLearnedByExam, getLearnNewItem, progressOf } from "#client/cards/learning_plan/exam_content.ts";
 import { getCurrentStreakDays, isStreakCreditedOn } from "#client/cards/streaks/streak_credit.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
@@ -30,6 +31,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { Env } from "#libs/shared/env.ts";
+import { useCardCounts } from "../../card_counts.ts";
 import { type GoalSegment, withCardsLeft } from "../../goal/goal_display.ts";
 import { readQueueCount } from "../../goal/queue_count.ts";
 import { getQueueGoalDisplay, getTodaysGoalSegments } from "../../goal/queue_goal.ts";
@@ -77,7 +79,18 @@ export function FlashcardProgressContent({ practice, close }: FlashcardProgressP
 }
 
 function GoalStatus({ practice }: { practice: Practice }): ReactElement {
-  const { global, local, segments } = useReactive(() => readLadders(practice), [practice], "flashcardProgress");
+  const { knowledgeBaseId, subQueueId } = practice.props;
+  const deck = useReactive(
+    () => (subQueueId ? getZibCollection(knowledgeBaseId).findOneAsyncReactive(subQueueId) : undefined),
+    [knowledgeBaseId, subQueueId],
+    "deckOfProgress",
+  );
+  const { all } = useCardCounts(deck);
+  const { global, local, segments } = useReactive(
+    () => readLadders(practice, deck, all),
+    [practice, deck, all],
+    "flashcardProgress",
+  );
   return (
     <>
       {local?.map(({ rows, title }) => (
@@ -117,8 +130,13 @@ function LearnNewStatus({ examId, practice }: { practice: Practice; examId: stri
 }
 
 /** Reactive. */
-function readLadders({ goal, numStudied, props, queue }: Practice) {
-  const { knowledgeBaseId, subQueueId } = props;
+function readLadders(
+  { goal, numStudied, props, queue }: Practice,
+  deck: ZibObject | undefined,
+  /** Of the deck, without those that are to be learnt first. 0 until they are counted. */
+  cardCount: number,
+) {
+  const { knowledgeBaseId } = props;
   const isOfWholeDay = goal.goalKind === "global";
   const day = isOfWholeDay ? goal : getQueueGoalDisplay({ knowledgeBaseId, numberOfCards: readQueueCount().due });
   const global = globalLadder({
@@ -139,11 +157,11 @@ function readLadders({ goal, numStudied, props, queue }: Practice) {
   const toPractise = day.isFirstGoalDone ? 0 : day.displayCount;
   const segments = withCardsLeft(getTodaysGoalSegments(knowledgeBaseId), toPractise, byScope);
   if (isOfWholeDay) return { global, segments };
-  const deck = subQueueId ? getZibCollection(knowledgeBaseId).findOneAsyncReactive(subQueueId) : undefined;
+  const { needToLearn } = queue.remainingCardCounts();
   const rows = localLadder({
     goal,
-    needToLearn: queue.remainingCardCounts().needToLearn,
-    totalCards: deck?.countOfActiveCardsInDeckCached() || undefined,
+    needToLearn,
+    totalCards: cardCount + needToLearn || undefined,
     // The goal may count what was practised elsewhere, too: in all decks of the exam, or in all that are studied.
     studiedHere: numStudied,
     isOfAll: !!(props.cardIds || props.subQueueAllMode),

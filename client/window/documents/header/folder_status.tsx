@@ -2,9 +2,8 @@ import type { ReactElement, ReactNode } from "react";
 import { getDaysFromToday } from "#client/cards/learning_days.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { useCardCounts } from "#client/queue/card_counts.ts";
+import { useCardCounts, useCountForToday } from "#client/queue/card_counts.ts";
 import { practiseDocument } from "#client/queue/document_practice.ts";
-import { getQueueGoalDisplay } from "#client/queue/goal/queue_goal.ts";
 import { practiceMenu } from "#client/queue/overview/practice_menu.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -182,15 +181,7 @@ function CurrentlyStudyingStatus({ folder }: { folder: ZibObject }): ReactElemen
 
 function StatusBar({ deck, children }: { deck: ZibObject; children: ReactNode }): ReactElement {
   const counts = useCardCounts(deck);
-  // An exam has its share of the day's goal.
-  const displayCount = useReactive(
-    () => {
-      const queue = { knowledgeBaseId: deck.owner, numberOfCards: counts.due, subQueueId: deck._id };
-      return deck.getExamDate() ? getQueueGoalDisplay(queue).displayCount : counts.due;
-    },
-    [deck, counts.due],
-    "StatusBar",
-  );
+  const countForToday = useCountForToday(deck, counts.due);
   const options = (): MenuEntry[] => [
     ...practiceMenu(deck, counts),
     { label: translate("Practice in order"), action: () => deck.practiceAllInOrder() },
@@ -211,9 +202,9 @@ function StatusBar({ deck, children }: { deck: ZibObject; children: ReactNode })
     <div className="flex min-h-9 max-w-[802px] flex-wrap items-center justify-between gap-3 text-ui">
       {children}
       <div className="flex items-center gap-2">
-        {displayCount > 0 && (
+        {!!countForToday && (
           <Button startEnhancer={LayersIcon} onClick={() => practiseDocument(deck, "due")}>
-            {translate("Practice {{count, number}}", { count: displayCount })}
+            {translate("Practice {{count, number}}", { count: countForToday })}
           </Button>
         )}
         <Menu options={options} placement="bottom-end">
