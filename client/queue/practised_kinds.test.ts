@@ -227,6 +227,24 @@ test("what is typed marks the lines that were missed, and nothing missed cannot 
   expect([statesOf(card), card.proposedGrade, answersTo(card)]).toEqual(["forgotten forgotten forgotten", AGAIN, []]);
 });
 
+test.each([
+  ["学校", ["学校"], "がっこう", "がっこう", "学校"],
+  ["to eat", ["食"], "た", "食", "た"],
+])(
+  "asked for %j, the word is right, or its reading where that is what is asked",
+  async (question, word, reading, right, wrong) => {
+    const { open, write } = await openPractice();
+    const zib = await write(question, undefined, { value: [...word, { i: "m", text: reading, sup: true }] });
+    await zib.addPowerupByCode(TypeInAnswer);
+    const card = await open().next();
+    const gradeFor = (typed: string) => {
+      card.checkTypedAnswer([typed]);
+      return card.proposedGrade;
+    };
+    expect([gradeFor(right), gradeFor(wrong)]).toEqual([GOOD, AGAIN]);
+  },
+);
+
 test("the items of a list are asked one by one, and the way back leads through them", async () => {
   const { addLines, open, write } = await openPractice();
   await addLines(await write("Phases"), ["Prophase", "Metaphase", "Anaphase"], List);

@@ -7,6 +7,7 @@ import {
   cardFace,
   textDirectionOf,
   withPlainRaisedText,
+  withReadings,
 } from "./card_text.ts";
 
 const cloze = (cId: string, text: string): RichTextItem => ({ i: "m", text, cId });
@@ -116,4 +117,10 @@ test.each<[RichText, string]>([
   [["2", { i: "m", text: "n−1", sup: true }, " on the 1", { i: "m", text: "st", sup: true }], "2^(n−1) on the 1st"],
 ])("of raised text an answer has numbers, but no readings: %j", (text, expected) => {
   expect(textOf(withPlainRaisedText(text))).toBe(expected);
+});
+
+test("readings take the place of the characters that they stand above, and of nothing else", () => {
+  const above = (text: string): RichTextItem => ({ i: "m", text, sup: true });
+  const text = ["学校", above("がっこう"), "で", "食", above("た"), "べる", above("1")];
+  expect(textOf(withReadings(text))).toBe("がっこうでたべる1");
 });

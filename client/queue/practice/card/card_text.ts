@@ -8,6 +8,7 @@ import {
   isRichTextImageItem,
   isRichTextTextItem,
   textOfItem,
+  withText,
   wordsOfHint,
 } from "#client/model/rich_text/elements.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
@@ -136,10 +137,32 @@ export function withPlainRaisedText(text: RichText): RichText {
     // Voices may pass over raised letters.
     else if (/^[-−+\dnx]+$/.test(item.text))
       kept.push({ ...item, text: item.text.length > 1 ? `^(${item.text})` : `^${item.text}` });
-    else if (!/\p{L}/u.test(item.text) || !/\p{Script=Han}$/u.test(textOfItem(kept.at(-1)) ?? "")) kept.push(item);
+    else if (!isReadingOf(item.text, kept.at(-1))) kept.push(item);
   }
   return kept;
 }
+
+/** With readings in the place of the characters that they stand above: "たべる" for "食べる". */
+export function withReadings(text: RichText): RichText {
+  const read: RichTextItem[] = [];
+  for (const item of text) {
+    const before = read.at(-1);
+    if (isRichTextTextItem(item) && item[SUPERSCRIPT] && isReadingOf(item.text, before))
+      read.splice(
+        -1,
+        1,
+        withText(
+          before!,
+          textOfItem(before)!.replace(/\p{Script=Han}+$/u, () => item.text),
+        ),
+      );
+    else read.push(item);
+  }
+  return read;
+}
+
+const isReadingOf = (raised: string, before: RichTextItem | undefined): boolean =>
+  /\p{L}/u.test(raised) && /\p{Script=Han}$/u.test(textOfItem(before) ?? "");
 
 const raised: Record<string, string> = {
   ...{ "-": "⁻", "−": "⁻", "+": "⁺", 0: "⁰", 1: "¹", 2: "²", 3: "³" },

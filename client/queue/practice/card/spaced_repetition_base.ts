@@ -10,7 +10,7 @@ import type { QueueController } from "../controller/queue_controller.ts";
 import type { QueueProps } from "../controller/queue_props.ts";
 import { askedFaceOf } from "./asked_face.ts";
 import { typeInAnswer } from "./card_features.ts";
-import { type CardFace, type ReadText, textForAi, wholeText, withPlainRaisedText } from "./card_text.ts";
+import { type CardFace, type ReadText, textForAi, wholeText, withPlainRaisedText, withReadings } from "./card_text.ts";
 import { isRight, type TypedAnswer } from "./typed_answer.ts";
 import { type ListItemsAround, TypedAnswerGrading } from "./typed_answer_grading.ts";
 
@@ -103,7 +103,13 @@ export abstract class SpacedRepetitionBase {
   }
 
   private answersAsTyped(read: ReadText): readonly string[] {
-    return this.readAnswers((zib, text) => read(zib, withPlainRaisedText(text)));
+    const question = withPlainRaisedText(this.face.question.flatMap(({ kind, text }) => (kind === "text" ? text : [])));
+    return this.readAnswers((zib, text) => {
+      const answer = read(zib, withPlainRaisedText(text));
+      // Then the card asks how its words are read.
+      const isReading = answer === read(this.item.q, question);
+      return isReading ? read(zib, withPlainRaisedText(withReadings(text))) : answer;
+    });
   }
 
   /** What stands in the fields for the answer, until it is shown. */
