@@ -1,4 +1,4 @@
-import type { ReactElement, ReactNode } from "react";
+import { type ReactElement, type ReactNode, useRef } from "react";
 import { userAverageTimePerCardSeconds } from "#client/cards/goals/practice_limits.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CheckMark } from "#client/ui/controls/checkbox.tsx";
@@ -18,13 +18,17 @@ export function GoalTable({ options, chosen, onChoose }: GoalTableProps): ReactE
     const count = Math.max(1, Math.round((cards * secondsPerCard) / 60));
     return count === 1 ? translate("1 minute") : translate("{{count, number}} minutes", { count });
   };
+  const rows = useRef<HTMLDivElement>(null);
   const step = (by: number) => {
     const place = chosen ? options.indexOf(chosen) : 0;
-    const other = options[(place + by + options.length) % options.length];
+    const next = (place + by + options.length) % options.length;
+    const other = options[next];
     if (other) onChoose(other.key);
+    // Else the next key would choose the row before once more.
+    rows.current?.querySelectorAll<HTMLElement>("[role=radio]")[next]?.focus();
   };
   return (
-    <div className="mt-6 w-full" role="radiogroup" aria-label={translate("Option")}>
+    <div ref={rows} className="mt-6 w-full" role="radiogroup" aria-label={translate("Option")}>
       <div className="flex h-6 justify-between px-3 font-semibold text-xs zq-clr-content-tertiary">
         <span>{translate("Option")}</span>
         <span>{translate("Max cards/day")}</span>

@@ -62,6 +62,8 @@ interface SlideFrameProps {
   onContinue(): void;
 }
 
+const CHOSEN = "[aria-pressed=true], [role=radio][aria-checked=true]";
+
 /** Enter goes on, wherever the focus is. */
 export function SlideFrame({ title, subtitle, children, extraButton, ...button }: SlideFrameProps): ReactElement {
   const { disabled, isLoading, label = translate("Continue"), onContinue } = button;
@@ -73,7 +75,7 @@ export function SlideFrame({ title, subtitle, children, extraButton, ...button }
   const ownPresses = useOwnPresses();
   // On what is chosen already, the key would only choose it once more.
   const onKeyDown = (event: KeyboardEvent) => {
-    const isOnChosen = event.target instanceof HTMLElement && event.target.ariaPressed === "true";
+    const isOnChosen = event.target instanceof HTMLElement && event.target.matches(CHOSEN);
     if (event.key !== "Enter" || event.repeat || !isOnChosen) return;
     event.preventDefault();
     form.current!.requestSubmit();
