@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import type { SearchQuery } from "#client/records/search_query.ts";
+import type { NumberMatcherType, SearchQuery } from "#client/records/search_query.ts";
 import { queryExpressionDefinitions } from "#client/search/query/query_expressions.ts";
 import { takesValue, withWord, wordIn, wordsOf } from "./condition_words.ts";
 import { queryOfWords } from "./portal_query.ts";
-import { findsNotes, toRoot, withColumnInside, withoutBlanks, withoutColumn } from "./query_edits.ts";
+import { findsNotes, toRoot, withColumnInside, withoutBlanks, withoutBounds, withoutColumn } from "./query_edits.ts";
 
 const text: SearchQuery = { exp: "Expression", refType: "Text", text: "energy" };
 const inDocument: SearchQuery = { exp: "Expression", refType: "InDocument", zibId: "d" };
@@ -50,6 +50,16 @@ test("a query asks nothing of a column that is gone", () => {
   const ofColumn = (slotZibId: string): SearchQuery => ({ exp: "GetSlot", slotZibId, exps: text });
   const query = all(ofColumn("gone"), { exp: "Or", exps: [ofColumn("kept"), { exp: "Not", exp1: ofColumn("gone") }] });
   expect(withoutColumn(query, "gone")).toEqual(all({ exp: "Or", exps: [ofColumn("kept")] }));
+});
+
+test("a new row gets the number that a filter names, and none that would only be within its bounds", () => {
+  const amount = (matcherType?: NumberMatcherType): SearchQuery => ({
+    exp: "GetSlot",
+    slotZibId: "amount",
+    exps: { exp: "Expression", refType: "Number", text: "50", matcherType },
+  });
+  const bounds = [amount("greaterThan"), amount("isNot"), { exp: "Not", exp1: amount("is") } as const];
+  expect(withoutBounds(all(text, ...bounds, amount("is"), amount()))).toEqual(all(text, amount("is"), amount()));
 });
 
 test("each condition can say every word of its kind", () => {

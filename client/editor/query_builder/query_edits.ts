@@ -1,7 +1,7 @@
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { queryExpressionDefinitionByType } from "#client/search/query/query_expressions.ts";
 import { EMPTY_FILTER_EXPRESSION } from "#client/search/query/query_trees.ts";
-import { takesValue } from "./condition_words.ts";
+import { takesValue, wordIn } from "./condition_words.ts";
 
 /** What the builder shows without a query. */
 export const STANDARD_QUERY: SearchQuery = { exp: "And", exps: [EMPTY_FILTER_EXPRESSION] };
@@ -77,6 +77,15 @@ export function withoutBlanks(query: SearchQuery): SearchQuery {
 /** Without what it asks of a column that goes. */
 export function withoutColumn(query: SearchQuery, columnId: string): SearchQuery {
   return without(query, (each) => each.exp === "GetSlot" && each.slotZibId === columnId);
+}
+
+/** Without conditions on numbers that more than one number meets. */
+export function withoutBounds(query: SearchQuery): SearchQuery {
+  const isNumber = (each: SearchQuery): boolean =>
+    each.exp === "GetSlot" ? isNumber(each.exps) : each.exp === "Expression" && each.refType === "Number";
+  return without(query, (each) =>
+    each.exp === "Not" ? isNumber(each.exp1) : isNumber(each) && "refType" in each && wordIn(each) !== "is",
+  );
 }
 
 type QueryTest = (query: SearchQuery) => boolean;

@@ -1,6 +1,6 @@
 import { dequal } from "dequal";
 import { filterOfPortal, textOfFilter } from "#client/editor/query_builder/portal_query.ts";
-import { withoutBlanks, withoutColumn } from "#client/editor/query_builder/query_edits.ts";
+import { withoutBlanks, withoutBounds, withoutColumn } from "#client/editor/query_builder/query_edits.ts";
 import { setTableSort } from "#client/model/tables/table_edits.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
@@ -34,9 +34,9 @@ export async function forgetColumn(tag: ZibObject, columnId: string): Promise<vo
   }
 }
 
-/** Gives new rows the tags and values that the filter asks for. */
+/** Gives new rows the tags and values that the filter asks for, but no amount that nobody has written. */
 export async function meetFilter(block: TableBlock, rows: readonly ZibObject[]): Promise<void> {
   const filter = storedFilter(block);
   if (!filter) return;
-  for (const row of rows) await makeZibMatchSearchQuery(row, filter);
+  for (const row of rows) await makeZibMatchSearchQuery(row, withoutBounds(filter));
 }
