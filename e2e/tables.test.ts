@@ -75,6 +75,9 @@ test("cells that are cut go where they are pasted", async () => {
   await shown("name|age|", "|x|y*", "||", "||");
   await press(page, "Control+z");
   await expect.poll(async () => (await cells())[1]!.replace("*", "")).toBe("x|y|");
+  // The first name belongs to the table itself.
+  await press(page, "Control+ArrowUp", "Home", "Control+x", "ArrowDown", "ArrowDown", "Control+v");
+  await shown("|age|", "x|y|", "name*||", "||");
 });
 
 test("the card of a cloze goes along with its cell", async () => {

@@ -296,7 +296,11 @@ export class TableClipboard {
       const left = sourceTag ? await leftBehind(sourceTag, sources, written) : [];
       const names = arrived.filter(
         ({ from, to }) =>
-          from.columnId === sourceTag!._id && to.columnId === tag._id && left.some((cell) => isSamePlace(cell, from)),
+          from.columnId === sourceTag!._id &&
+          // The first name of a simple table belongs to its tag, which is no row.
+          from.rowId !== sourceTag!._id &&
+          to.columnId === tag._id &&
+          left.some((cell) => isSamePlace(cell, from)),
       );
       const pages = sourceTag ? await movesOfPages(names, sourceTag) : [];
       const keepsName = ({ rowId, columnId }: CellPlace) =>
