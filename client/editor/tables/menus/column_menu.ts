@@ -72,6 +72,8 @@ function typesOf(block: TableBlock, column: ZibObject): MenuEntry[] {
     if (!name || !isOffered(each)) return [];
     const action = async () => {
       await block.edits.write("setColumnType", () => setColumnType(column, each));
+      // A filter may ask for its values.
+      await block.runQuery();
       // Definitions are those of the rows themselves.
       if (each === FieldType.DEFINITION && type === FieldType.TEXT && (await cellsOfColumn(column)).some(isFilled))
         toast.info(translate("The texts of this column are kept. They come back with the type “Text”."));
@@ -160,8 +162,10 @@ async function warningAboutOptions(column: ZibObject): Promise<MenuEntry[]> {
 
 /** Its values stand elsewhere. */
 function noteTypes(block: TableBlock, column: ZibObject): MenuEntry[] {
-  const set = (options: Parameters<typeof setColumnType>[2]) =>
-    block.edits.write("setColumnType", () => setColumnType(column, FieldType.MULTI_SELECT, options));
+  const set = async (options: Parameters<typeof setColumnType>[2]) => {
+    await block.edits.write("setColumnType", () => setColumnType(column, FieldType.MULTI_SELECT, options));
+    await block.runQuery();
+  };
   const chooseTag = async () => {
     const tag = await askForTag(headOf(block, column._id));
     if (tag) await set({ source: SelectSourceType.Relation, tag });
