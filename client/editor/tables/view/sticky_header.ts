@@ -36,7 +36,11 @@ export class StickyHeader {
   }
 
   draw(): void {
-    if (this.element.hidden) return;
+    if (this.element.hidden) {
+      // Whoever looks for the name of a column must not find it there.
+      this.inside.replaceChildren();
+      return;
+    }
     const copy = this.parts.header.cloneNode(true) as HTMLElement;
     for (const text of copy.querySelectorAll("[contenteditable]")) text.removeAttribute("contenteditable");
     copy.style.setProperty("--columns", this.parts.header.parentElement!.style.getPropertyValue("--columns"));
