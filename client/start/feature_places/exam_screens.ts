@@ -67,7 +67,7 @@ export function provideExamScreens(): void {
     ),
     openExamSetup: (deck) => void openExamSetup(deck),
     deleteDeck: async (deck) =>
-      (await import("#client/window/documents/delete_document.ts")).deleteDocumentFromMenu(deck),
+      (await import("#client/window/documents/delete_document.ts")).deleteDocumentFromMenu(deck, { isDeck: true }),
     openSemesterPrioritiesPopup: (folders) => void openSemesterPriorities(folders),
   });
 }

@@ -13,9 +13,14 @@ import { removeWithNotice } from "#client/ui/popups/removal_notice.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { contentOf } from "./open_document.ts";
 
+interface DeletedAs {
+  /** Somebody has pressed it among decks and exams, whose menu can also change its exam. */
+  isDeck?: boolean;
+}
+
 /** Asks first. It can be taken back afterwards, too. */
-export async function deleteDocumentFromMenu(zib: ZibObject): Promise<void> {
-  if (!(await isWanted(zib))) return;
+export async function deleteDocumentFromMenu(zib: ZibObject, as: DeletedAs = {}): Promise<void> {
+  if (!(await isWanted(zib, as))) return;
   const abandoned = await zib.getAbandonedZibIdsInToRemove();
   const alsoRemoved = abandoned.size > 0 ? await removalDialogs().chooseAbandoned(zib.owner, abandoned) : abandoned;
   if (alsoRemoved) await deleteDocument(zib, alsoRemoved);
@@ -38,7 +43,7 @@ export async function deleteDocument(zib: ZibObject, alsoRemoved?: ReadonlySet<s
   await removeWithNotice(removed, () => zib.remove(RemoveReason.DeleteDocument, options));
 }
 
-async function isWanted(zib: ZibObject): Promise<boolean> {
+async function isWanted(zib: ZibObject, { isDeck }: DeletedAs): Promise<boolean> {
   const numBelow = zib.numDescendants();
   if (isLargeRemoval([zib], numBelow))
     logLargeRemoval([zib], RemoveReason.DeleteDocument, numBelow, { promptRecurseIntoPortals: true });
@@ -48,6 +53,9 @@ async function isWanted(zib: ZibObject): Promise<boolean> {
     ...(await whatGoesAlong(zib)),
     ...(await whoMisses(zib)),
   ];
+  // An exam has the name of its lecture.
+  if (isDeck && zib.getExamDate() && !zib.isExamCollectionOfDocuments())
+    hints.push(translate("To remove only the exam, choose “Change the exam…”."));
   return confirmUser(translate("Are you sure you want to delete this document?"), {
     hint: hints.join(" "),
     buttonKind: "danger",
