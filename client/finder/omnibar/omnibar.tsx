@@ -30,6 +30,10 @@ export interface OmnibarProps extends OmnibarRequest {
 /** Who has not clicked by then is reading, or typing. */
 const POINTER_RESTS_MS = 500;
 
+const MORE_RESULTS = 5;
+
+const numNotesIn = (entries: readonly OmnibarEntry[]) => entries.filter(({ type }) => type === "zib").length;
+
 /** A search field with its results. The list keeps its size and its rows while something newer is looked for. */
 export function Omnibar({
   numResults = 20,
@@ -39,11 +43,17 @@ export function Omnibar({
   className = "",
   ...request
 }: OmnibarProps): ReactElement {
+  const numAsked = useRef(numResults);
+  /** There may be more than the list shows. */
+  const [isCut, setIsCut] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
   const [session] = useState(() => {
-    const lookup = new LookupSession(
-      (text) => findEntries(text as string, request, numResults),
-      whenRecentWritingCanBeFound(),
-    );
+    const lookup = new LookupSession(async (text) => {
+      const asked = numAsked.current;
+      const found = await findEntries(text as string, request, asked);
+      setIsCut(String(text).trim() !== "" && numNotesIn(found) >= asked);
+      return found;
+    }, whenRecentWritingCanBeFound());
     lookup.setQuery(initialQuery);
     return lookup;
   });
@@ -98,6 +108,11 @@ export function Omnibar({
     // The keys behind Enter are meant for where the choice leads. Merging asks first, and needs them.
     void (request.kind === "merge" ? takeChosen() : holdingKeys(takeChosen));
   };
+  const showMore = () => {
+    numAsked.current *= MORE_RESULTS;
+    session.setQuery(query);
+    field.current?.focus();
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     // Enter and arrows belong to an open composition first.
     if (event.nativeEvent.isComposing) return;
@@ -111,6 +126,7 @@ export function Omnibar({
   return (
     <div className={`flex min-h-0 flex-col ${className}`}>
       <TextField
+        ref={field}
         autoFocus
         size="large"
         icon={SidebarSearchIcon}
@@ -125,6 +141,7 @@ export function Omnibar({
           setQuery(next);
           setChosenId(undefined);
           setPointedAt(undefined);
+          numAsked.current = numResults;
           session.setQuery(next);
         }}
         onKeyDown={onKeyDown}
@@ -156,7 +173,11 @@ export function Omnibar({
           <NoResults request={request} hasQuery={query.trim() !== ""} {...{ isSearching, hasFailed }} />
         )}
       </div>
-      <OmnibarFooter resultCount={entries.filter(({ type }) => type === "zib").length} hints={hintsOf(request)} />
+      <OmnibarFooter
+        resultCount={numNotesIn(entries)}
+        onShowMore={isCut ? showMore : undefined}
+        hints={hintsOf(request)}
+      />
     </div>
   );
 }
