@@ -1,4 +1,4 @@
-import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
+import { findDayTitled, getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { keepAsPage } from "#client/model/documents/where_shown.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -33,10 +33,15 @@ export const insertReference: ChoiceAt<SearchHit> = (options) => async (typed, f
     return { _id: hit.zibId, ...(aliasId && { aliasId }) };
   };
   if (known?.type === "zib" && !words) return pending.become(referTo(known));
-  await pending.settle(found, async (hit) => {
+  // Undo leaves the pages of days, as behind "!!". So it is made before the reference is written.
+  const withDay = found.then(async (hit) => {
+    const isNew = hit?.type === "newZib";
+    return { hit, day: isNew ? await findDayTitled(hit.text, outline.notes.knowledgeBaseId) : undefined };
+  });
+  await pending.settle(withDay, async ({ hit, day }) => {
     if (!hit) return undefined;
     if (hit.type === "zib") return referTo(hit, hit.aliasId ?? (words && (await aliasOf(hit.zibId, words, outline))));
-    const _id = await pending.getOrCreateNote(hit.text);
+    const _id = day?._id ?? (await pending.getOrCreateNote(hit.text));
     recentReferences.add(_id);
     return { _id };
   });

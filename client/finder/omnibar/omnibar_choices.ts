@@ -1,4 +1,4 @@
-import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { findDayTitled, getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import { askToUnshare } from "#client/model/moves/ask_to_unshare.ts";
 import { createZib, getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -39,10 +39,13 @@ function act(entry: OmnibarEntry, request: OmnibarRequest, options: OpeningOptio
 }
 
 async function openNote(entry: OmnibarEntry, options: OpeningOptions): Promise<void> {
-  const zib =
-    entry.type === "newZib" ? await createDocument(undefined, { fields: { key: [entry.text] } }) : await zibOf(entry);
+  const zib = entry.type === "newZib" ? await dayOrDocument(entry.text) : await zibOf(entry);
   await zib?.goToZib(options);
 }
+
+/** A second page with the name of a day would stay empty while that day has its own. */
+const dayOrDocument = async (title: string) =>
+  (await findDayTitled(title)) ?? (await createDocument(undefined, { fields: { key: [title] } }));
 
 /** Below the chosen note, behind what is there. The top level is a place too. A portal stays where they were. */
 async function moveNotes(
