@@ -67,6 +67,11 @@ export class ZibTextCache {
     return this.pending.writeEditOfNow();
   }
 
+  /** The write that runs is over, whether or not it has failed. */
+  whenWritten(): Promise<void> {
+    return this.pending.whenWritten();
+  }
+
   replace(next: LineText): Promise<void> {
     return replaceZibText(this.zibId, () => next);
   }
@@ -246,6 +251,10 @@ class PendingText {
       for (const text of new Set([...this.taken, this.edit, this.base])) if (text) Object.assign(text, change(text));
       lineTexts().triggerExternalTextUpdateVersion(this.zibId);
     });
+  }
+
+  async whenWritten(): Promise<void> {
+    await this.writing?.catch(() => {});
   }
 
   /** One write at a time; what was typed meanwhile goes with the next. */

@@ -60,8 +60,9 @@ export class TypedTexts {
 
   /** Before an edit: undo takes that back first, and what was typed before it next, also in a line that was just left. */
   endTyping(): void {
-    for (const [zibId, { dirty }] of [...this.leaving, ...this.cacheByZibId]) {
-      if (dirty) void this.writes.add("typing", this.writeOfNow(zibId));
+    for (const [zibId, cache] of [...this.leaving, ...this.cacheByZibId]) {
+      // One that runs already would end as a part of this write, and undo would lead to where the caret is by now.
+      if (cache.dirty) void this.writes.add("typing", this.writeOfNow(zibId), () => cache.whenWritten());
     }
   }
 
