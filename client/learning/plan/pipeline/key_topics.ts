@@ -1,5 +1,7 @@
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfKeyTopic, LearnPdfSection } from "#client/records/learning_source.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -96,10 +98,12 @@ async function extractKeyTopics(
 export function readKeyTopics(output: string): LearnPdfKeyTopic[] {
   const topics = new Map<string, LearnPdfKeyTopic>();
   for (const line of output.split("\n")) {
-    const text = line
+    const item = line
       .trim()
       .replace(/^\d+[.)]\s*/, "")
-      .replace(/^[-*]\s*/, "");
+      .replace(/^[-*]\s+/, "");
+    // Whether the term is bold alone or with the sign behind it.
+    const text = richTextToString(richTextOfReply(item));
     const [, term = "", definition = ""] = /^(.*?)\s*[—-]\s+(.*)$/.exec(text) ?? /^(.*?):\s+(.*)$/.exec(text) ?? [];
     const key = term.trim().toLowerCase();
     if (!key || !definition.trim() || topics.has(key)) continue;

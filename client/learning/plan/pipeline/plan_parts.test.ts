@@ -133,11 +133,13 @@ test.each([
 
 test("key topics are read from what a model makes of a list", () => {
   const output =
-    "1. Osmosis — Water moves\n- osmosis: again\nDiffusion: Things spread\nnothing\n* Self-assembly - It builds itself";
+    "1. Osmosis — Water moves\n- osmosis: again\nDiffusion: Things spread\nnothing\n* Self-assembly - It builds itself\n**Redox reaction** - Electrons move\n- **Ions:** They have a charge";
   expect(readKeyTopics(output).map(({ term, definition }) => `${term}|${definition}`)).toEqual([
     "Osmosis|Water moves",
     "Diffusion|Things spread",
     "Self-assembly|It builds itself",
+    "Redox reaction|Electrons move",
+    "Ions|They have a charge",
   ]);
 });
 
