@@ -56,6 +56,16 @@ test("further cards ask for a detail, or by one", () => {
   ]);
 });
 
+test.each([
+  ["how it is read", "{{Meaning}}", "{{FrontSide}}{{furigana:Reading}}", { field: 2, cardType: "b" }],
+  ["nothing but what the question shows", "{{Meaning}}{{kana:Reading}}", "{{furigana:Reading}}", undefined],
+  ["another field", "{{Meaning}}", "{{Reading}}", undefined],
+])("a card that asks by the meaning and answers with %s", (_, front, back, expected) => {
+  const type = typeOf("{{Word}}", "{{Reading}}{{Meaning}}", ["Word", "Reading", "Meaning"]);
+  const plan = planNote({ ...type, templateData: [...type.templateData, { front, back }] }, () => true);
+  expect(plan.detailCardOf(1)).toEqual(expected);
+});
+
 test("a sound that only a comment names is heard with the answer", () => {
   const type = typeOf("{{Word}}", "{{Meaning}}<!-- {{Sound}}-->", ["Word", "Meaning", "Sound"]);
   const further = { front: "{{Word}}", back: "<!--{{Sound}}-->" };

@@ -76,13 +76,17 @@ export function planNote(
     ({ front, back }) => value !== undefined && front[0] === value && back.includes(key!),
   );
   const rest = withRest(key, [], value);
+  /** Its answer may show the line as it is read, in another field. Where the question shows how it is read, it asks how it is written. */
+  const answersWithReading = ({ front, back }: (typeof sides)[number]) =>
+    value !== undefined && back.includes(value) && !front.includes(value) && readingsIn(type).has(value);
   const cardOf = ({ front, back }: (typeof sides)[number]): DetailCard | undefined => {
     const [asked] = front;
     if (asked === key) {
       const field = back.find((shown) => !front.includes(shown) && rest.details.includes(shown));
       return field === undefined ? undefined : { field, cardType: FORWARD_CARD_TYPE };
     }
-    const asksForLine = rest.details.includes(asked!) && !front.includes(key!) && back.includes(key!);
+    const answersWithLine = back.includes(key!) || answersWithReading({ front, back });
+    const asksForLine = rest.details.includes(asked!) && !front.includes(key!) && answersWithLine;
     return asksForLine ? { field: asked!, cardType: BACKWARD_CARD_TYPE } : undefined;
   };
   // Of two that ask the same, the first one is the card.
