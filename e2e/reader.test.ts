@@ -99,6 +99,11 @@ test("the notes beside a PDF are those of the one that is open, and what is type
   await press(page, "reflex arc");
   await notes.locator(".outline-text", { hasText: "reflex arc" }).waitFor();
   expect(await title.textContent()).toBe("Nerves");
+  // The keys for undo leave it alone while they are for the pages.
+  await page.locator(".drawing-canvas").focus();
+  await press(page, "Control+z");
+  await page.waitForTimeout(500);
+  expect(await notes.locator(".outline-text").allTextContents()).toEqual(["reflex arc"]);
   await press(page, "Alt+ArrowLeft");
   await expect.poll(() => title.textContent()).toBe("Cells");
   await openPdf();

@@ -1,4 +1,3 @@
-import type { StepFollower } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { AiFeature } from "#client/settings/ai_features.ts";
 import { service } from "#libs/shared/service.ts";
@@ -78,8 +77,11 @@ export const cardSources = service<{
   show(card: ZibObject): Promise<void>;
   /** A highlight of the sentence, in an open PDF. Nothing where it has none like it. */
   mark(source: ZibObject, sentence: string): Promise<{ zib: ZibObject; isNew: boolean } | undefined>;
-  /** For highlights that are made for cards alone: undo of these takes them along. */
-  followCards(marks: readonly ZibObject[]): Promise<StepFollower | undefined>;
+  /**
+   * To be called in the write of the cards: the keys for undo take them back on the source too. `marks`: highlights that were made for
+   * them alone go along.
+   */
+  followCards(source: ZibObject, marks: readonly ZibObject[]): Promise<() => void>;
   /** The document that has the notes on a source. Where there is none, the source itself. */
   notesOn(source: ZibObject): Promise<ZibObject>;
   /** Asks which cards are to be made of what a file says itself. Answers false for a document that has lines only. */
@@ -87,7 +89,7 @@ export const cardSources = service<{
 }>("cardSources", {
   async show() {},
   mark: async () => undefined,
-  followCards: async () => undefined,
+  followCards: async () => () => {},
   notesOn: async (source) => source,
   makeCards: async () => false,
 });

@@ -68,13 +68,19 @@ function undoOrRedo(event: KeyboardEvent): boolean {
   return true;
 }
 
-/** A drawing takes its strokes back itself. The notes would take back the whole of a new one, and of a new PDF. */
+/**
+ * A drawing takes its strokes back itself, and a PDF all that was made on it. The notes would take back the whole of a new one, and
+ * lines that were written beside it.
+ */
 function isDrawnOn(pane: PaneDescriptor | undefined, isRedo: boolean): boolean {
   const isInCanvas = FocusManager.getFocusedElementId()?.some((step) => step.blockUndoRedo && step.key === pane?.zibId);
   if (!isInCanvas) return false;
-  const last = isRedo ? undefined : undoHistory.describe().undo.at(-1);
-  const isNew = last?.writes.some(({ before, id }) => id === pane!.zibId && !before) === true;
-  return isNew || findZib(pane!.zibId)?.isDrawing() === true;
+  const { redo, undo } = undoHistory.describe();
+  const last = (isRedo ? redo : undo).at(-1);
+  const isNew = !isRedo && last?.writes.some(({ before, id }) => id === pane!.zibId && !before) === true;
+  const isOfLines = (last?.focusBefore as { rootId?: string } | undefined)?.rootId !== undefined;
+  const zib = findZib(pane!.zibId);
+  return isNew || zib?.isDrawing() === true || (zib !== undefined && isOfLines);
 }
 
 let hasUndoneOnPage = false;

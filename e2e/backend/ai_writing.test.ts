@@ -4,11 +4,12 @@ import type { Application } from "../application.ts";
 import { paste, pastePicture } from "../paste.ts";
 import { press } from "../press.ts";
 import { reload } from "../reload.ts";
-import { dropPdf, writtenPdf } from "../written_pdf.ts";
+import { dropPdf, MARGIN, writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
 declare const currentFocusedDocument: () => any;
+declare const drawingCanvas: import("#client/drawing/canvas/controller.ts").DrawingCanvasController;
 declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
 
 let backend: TestBackend;
@@ -143,6 +144,23 @@ test("cards that nobody has saved yet are there again after a page that has ende
 test("of a long PDF one chooses parts, and comes back for further ones: the cards of all are saved", async () => {
   const pages = Array.from({ length: 12 }, (_, i) => [`Page ${i + 1} is about cells.`]);
   await dropPdf(page, "Book.pdf", await writtenPdf(...pages));
+  await page.getByRole("toolbar", { name: "Reading tools" }).waitFor();
+  const word = { x: MARGIN + 10, y: MARGIN + 8 };
+  const markWord = page.getByRole("button", { name: "Green Highlight" });
+  // The words can be selected once the pages are known.
+  await expect
+    .poll(async () => {
+      const { clientX, clientY } = await page.evaluate(
+        (point) => drawingCanvas.zoomModule.workspaceToClientPoint(point as never),
+        word,
+      );
+      await page.mouse.dblclick(clientX, clientY);
+      return markWord.isVisible();
+    })
+    .toBe(true);
+  await markWord.click();
+  const mark = page.locator(".zq-pdf-highlight-rect");
+  await mark.waitFor();
   await page.getByRole("toolbar", { name: "Reading tools" }).getByRole("button", { name: "More" }).click();
   await page.getByText("Make flashcards of the whole PDF").click();
   const generate = async (part: string, ...questions: string[]) => {
@@ -165,13 +183,18 @@ test("of a long PDF one chooses parts, and comes back for further ones: the card
   await page.getByRole("button", { name: "Save 3 cards" }).click();
   // Not two: the message of the test before may still say so, while the dialog is open and takes the keys.
   await page.getByText("Saved 3 cards.").waitFor();
-  // The PDF has the keys, and nothing of its own to take back.
+  // The PDF has the keys, and takes back in turn what was made of it and on it.
   const practice = page.getByRole("button", { name: "Practice 3" });
   await practice.waitFor();
   await page.keyboard.press("Control+z");
   await practice.waitFor({ state: "detached" });
+  expect(await mark.count()).toBe(1);
+  await page.keyboard.press("Control+z");
+  await mark.waitFor({ state: "detached" });
   // Not the PDF itself, which has come just before.
   await page.keyboard.press("Control+z");
+  await page.keyboard.press("Control+Shift+z");
+  await mark.waitFor();
   await page.keyboard.press("Control+Shift+z");
   await practice.waitFor();
 });

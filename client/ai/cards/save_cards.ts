@@ -4,7 +4,6 @@ import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { type CreatedLine, createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -69,7 +68,7 @@ export async function saveGeneratedCards(
   if (marksSentences) onPhase?.("mark sentences");
   const newMarks: ZibObject[] = [];
   const marks = source && marksSentences ? await markSentences(cards, source, newMarks) : undefined;
-  const follower = newMarks.length > 0 ? await cardSources().followCards(newMarks) : undefined;
+  const follow = source && (await cardSources().followCards(source, newMarks));
   onPhase?.("create cards");
   // Before there are new ones of the same name.
   const ownConcepts = joinsOwnConcepts ? await findOwnConcepts(cards, parent.owner) : new Map<string, ZibObject>();
@@ -81,7 +80,7 @@ export async function saveGeneratedCards(
   const place = { portalId: parent._id, parentId: parent._id, afterId: last?._id };
   return writeGuarantee("saveGeneratedCards", async () => {
     const created = await createLines(getZibNotes(parent.owner), below, place);
-    if (follower) undoHistory.followStep(follower);
+    follow?.();
     await addOrigins(below, created, { source, isNewMatter });
     const lines = heading ? created.flatMap(({ children }) => children) : created;
     const saved: ZibObject[] = [];

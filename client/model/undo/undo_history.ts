@@ -39,7 +39,7 @@ interface Step {
   followers: StepFollower[];
 }
 
-export type DescribedStep = Readonly<Pick<Step, "begunAt" | "writes">>;
+export type DescribedStep = Readonly<Pick<Step, "begunAt" | "focusBefore" | "writes">>;
 
 /** What follows from a step behind its writes, such as a plan that is worked out from them. */
 export interface StepFollower {

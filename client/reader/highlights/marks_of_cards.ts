@@ -1,14 +1,32 @@
+import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { bringBackZib } from "#client/model/trash/bring_back.ts";
-import type { StepFollower } from "#client/model/undo/undo_history.ts";
+import { type StepFollower, undoHistory } from "#client/model/undo/undo_history.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { isWrittenApart } from "#client/storage/locks/undo_pause.ts";
+import { findPdfViewer } from "../sources/open_viewers.ts";
 import { countLost } from "./highlight_popup_actions.ts";
 import { removeHighlightZib } from "./highlight_zibs.ts";
 
+/** To be called in the write of cards that were made of a source. The open PDF takes them back like what was marked there. */
+export function followCards({ _id }: ZibObject, marks: readonly ZibObject[]): () => void {
+  return () => {
+    if (marks.length > 0) undoHistory.followStep(followerOf(marks));
+    if (isWrittenApart()) return;
+    const step = undoHistory.lastStep;
+    const unlessGoneOn = async (way: "undo" | "redo") => {
+      await writeAllEdits();
+      // Else the notes have it among their own steps.
+      if (undoHistory.describe()[way].at(-1) === step) await undoHistory[way]({ staysHere: true });
+    };
+    findPdfViewer(_id)?.addUndoStep({ undo: () => unlessGoneOn("undo"), redo: () => unlessGoneOn("redo") });
+  };
+}
+
 /** Marks that were made for cards go with these, and come again: their pins lead there. */
-export function followCards(marks: readonly ZibObject[]): StepFollower {
+function followerOf(marks: readonly ZibObject[]): StepFollower {
   let settled: Promise<readonly ZibObject[]> = Promise.resolve([]);
   const then = (change: (removed: readonly ZibObject[]) => Promise<readonly ZibObject[]>) => {
     settled = settled.then(change).catch((error) => {

@@ -1,5 +1,6 @@
 import type { DCClientPoint, Point } from "#client/drawing/items/points.ts";
 import type { PageCanvas } from "#client/drawing/page_canvas.ts";
+import type { ForeignStep } from "#client/drawing/store/undo_redo.ts";
 import { copyAsImage } from "#client/editor/images/image_copies.ts";
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
@@ -176,6 +177,10 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     const isFound = await this.highlights.scrollToHighlightOnClick({ id: highlightId });
     if (isFound) this.guidedReading.reveal(this.getPageInView()!);
     return isFound;
+  }
+
+  addUndoStep(step: ForeignStep): void {
+    this.pdf.canvas.undoRedo.addForeignStep(step);
   }
 
   /** A page that cannot be read has no text, and the others keep theirs. `untilText`: not behind the first page with some. */

@@ -1,3 +1,4 @@
+import type { ForeignStep } from "#client/drawing/store/undo_redo.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
 import { orAfter } from "#client/runtime/waiting/sleep.ts";
@@ -31,6 +32,8 @@ export interface PdfViewer extends SourceViewer {
     context?: SentenceContext,
   ): Promise<{ text: string; place?: number; position: PdfHighlightPosition } | undefined>;
   getPageTexts(): Promise<string[]>;
+  /** Of what was made of the PDF, and is taken back by its keys. */
+  addUndoStep(step: ForeignStep): void;
 }
 
 const viewers = new ReactiveVar<readonly SourceViewer[]>([], Object.is, "viewers");

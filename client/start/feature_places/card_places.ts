@@ -33,7 +33,7 @@ export function provideCardPlaces(): void {
       const { addPdfHighlightForSentence } = await import("#client/reader/highlights/citations.ts");
       return addPdfHighlightForSentence(sentence, { pdfZibId: source._id });
     },
-    followCards: async (marks) => (await import("#client/reader/highlights/marks_of_cards.ts")).followCards(marks),
+    followCards: async (...made) => (await import("#client/reader/highlights/marks_of_cards.ts")).followCards(...made),
     async notesOn(source) {
       const notes = await import("#client/learning/plan/source_text/notes_of_source.ts");
       return (await notes.resolveLearningSourceFileParent({ parentZib: source })).parentZib;
