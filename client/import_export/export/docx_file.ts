@@ -12,6 +12,9 @@ const PARTS = "application/vnd.openxmlformats-officedocument.wordprocessingml";
 
 /** The format measures pictures in these. */
 const UNITS_PER_PIXEL = 9525;
+/** Sharp on paper, also across a whole page. */
+const WIDEST_PIXELS = 1800;
+const PHOTO = "image/jpeg";
 /** What fits between the margins of a page. */
 const HIGHEST_PIXELS = 850;
 /** Of handwritten pages below each other. As one picture, they would be too small to be read. */
@@ -40,8 +43,9 @@ export async function packDocx(
     const parts = (await readPicture(name!)).map((picture, i) => ({ picture, id: `picture${number}_${i + 1}` }));
     found.set(name!, parts);
     for (const { picture, id } of parts) {
-      await writer.add(`word/media/${id}.png`, new BlobReader(picture.content));
-      links.push(link(id, "image", `media/${id}.png`));
+      const file = `media/${id}.${picture.content.type === PHOTO ? "jpeg" : "png"}`;
+      await writer.add(`word/${file}`, new BlobReader(picture.content));
+      links.push(link(id, "image", file));
     }
   }
   let drawings = 0;
@@ -63,6 +67,17 @@ export async function packDocx(
   return new Uint8Array(await (await writer.close()).arrayBuffer());
 }
 
+/** As a PNG, each would have many megabytes. The file as it is may lie on its side: only the browser knows. */
+function photoOf(picture: ImageBitmap, width: number, height: number): Promise<Blob> {
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext("2d")!;
+  // The format knows nothing transparent.
+  context.fillStyle = "white";
+  context.fillRect(0, 0, width, height);
+  context.drawImage(picture, 0, 0, width, height);
+  return canvas.convertToBlob({ type: PHOTO, quality: 0.8 });
+}
+
 /** Word processors don't know all kinds of pictures that notes show. `drawing`: the picture itself, where no file holds it. */
 export async function pngOfPicture(name: string, knowledgeBaseId: string, drawing?: string): Promise<DocxPicture[]> {
   try {
@@ -70,8 +85,11 @@ export async function pngOfPicture(name: string, knowledgeBaseId: string, drawin
     const file = await readStoredFile(LOCAL_FILE_PLACEHOLDER + name, knowledgeBaseId);
     if (/\.svg$/i.test(name)) return await pngsOfSvg(await file.text());
     const bitmap = await createImageBitmap(file);
+    // Its place on the page follows from its own size.
     const { width, height } = bitmap;
-    const content = await pngOf(bitmap, width, height);
+    const scale = Math.min(1, WIDEST_PIXELS / width);
+    const draw = /\.(?:jpe?g|webp)$/i.test(name) ? photoOf : pngOf;
+    const content = await draw(bitmap, Math.ceil(width * scale), Math.ceil(height * scale));
     bitmap.close();
     return [{ content, width, height }];
   } catch (error) {
@@ -120,6 +138,7 @@ const relationships = (links: readonly string[]) =>
 const contentTypes = `<Types xmlns="${OFFICE}/package/2006/content-types">
 <Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
 <Default Extension="png" ContentType="image/png"/>
+<Default Extension="jpeg" ContentType="image/jpeg"/>
 <Override PartName="/word/document.xml" ContentType="${PARTS}.document.main+xml"/>
 <Override PartName="/word/styles.xml" ContentType="${PARTS}.styles+xml"/>
 <Override PartName="/word/numbering.xml" ContentType="${PARTS}.numbering+xml"/>
