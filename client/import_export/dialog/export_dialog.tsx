@@ -89,7 +89,12 @@ function ExportChoice({ document, knowledgeBaseId }: ExportChoiceProps): ReactEl
             />
           </RadioGroup.Group>
         )}
-        <RadioGroup.Group value={formatterName} onChange={setFormatterName} aria-label={translate("Format")}>
+        <RadioGroup.Group
+          value={formatterName}
+          onChange={setFormatterName}
+          aria-label={translate("Format")}
+          className={document && "border-t pt-4"}
+        >
           {Object.entries(exportFormats).map(([name, { label, hint }]) => (
             <RadioButton
               key={name}
