@@ -422,7 +422,8 @@ async function lineOf(
       : [codeOf(zib.key, isBlock ? codeLanguage : undefined, zib.owner), ...back];
   const { startDate, startTime: time } = calendarEventInfoOf(zib) ?? {};
   const date = parseDayText(startDate);
-  const dates = kind.todo ? describeTaskDates(taskOfZib(zib)) : date && describeTaskDates({ dueDate: { date, time } });
+  const fields = kind.todo ? taskOfZib(zib) : date && { dueDate: { date, time } };
+  const dates = fields && describeTaskDates(fields, true);
   // No format knows pictures beside a line, when a to-do is to be done, or when something happens.
   const beside = [...(dates ? [` · ${dates}`] : []), ...(kind.sidePicture ?? [])];
   if (zib.getIsExtraCardDetail()) kind.isExtraDetail = true;
