@@ -105,7 +105,8 @@ function settings(name: string, id: number): object[] {
   };
   const model = {
     id: NOTE_TYPE_ID,
-    name,
+    // All packages share it, and their notes have its name as a tag.
+    name: "Kessaro",
     type: 0,
     mod,
     usn: -1,
