@@ -58,7 +58,10 @@ export async function importBackupFile(file: File, run: ImportRun): Promise<void
     }
   };
   const title = translate("Import “{{name}}”", { name: file.name });
-  showImportPopup(title, <BackupChoice isEmpty={isEmpty} onImport={start} />, { width: 480, onClose: run.onClose });
+  showImportPopup(title, <BackupChoice file={file} isEmpty={isEmpty} onImport={start} />, {
+    width: 480,
+    onClose: run.onClose,
+  });
 }
 
 /** On another computer, with the same notes. */
@@ -100,17 +103,22 @@ async function isNothingHere(): Promise<boolean> {
 }
 
 interface BackupChoiceProps {
+  file: File;
   /** Nothing is here that could be kept or lost: the backup comes back whole, with its settings. */
   isEmpty: boolean;
   onImport(way: Way, signal: AbortSignal): Promise<void>;
 }
 
-function BackupChoice({ isEmpty, onImport }: BackupChoiceProps): ReactElement {
+/** In bytes. With fewer, there are never so many notes that windows load anew. */
+const SMALL = 200_000;
+
+function BackupChoice({ file, isEmpty, onImport }: BackupChoiceProps): ReactElement {
   const [way, setWay] = useState<Way>(isEmpty ? "replace" : "merge");
   const [running, setRunning] = useState<AbortController>();
   const start = async () => {
     if (way === "replace" && !isEmpty && !(await mayReplace())) return void closePopup(true, true);
-    if (!(await mayEndRecording())) return;
+    const isSmall = way === "merge" && file.size <= SMALL;
+    if (!isSmall && !(await mayEndRecording())) return;
     const controller = new AbortController();
     setRunning(controller);
     await onImport(way, controller.signal).finally(() => setRunning(undefined));
