@@ -90,6 +90,7 @@ export async function writeJsonBackup({
       await write("user_data", pagesOf(Accounts.userId()!, "user_data"));
     }
     const missing: string[] = [];
+    let numDamaged = 0;
     for (const name of stripText ? [] : files) {
       const address = LOCAL_FILE_PLACEHOLDER + name;
       // A note may name a file that was lost long ago.
@@ -102,6 +103,7 @@ export async function writeJsonBackup({
       } catch (error) {
         // Whole, a damaged picture could show what was cut off from it.
         console.warn("A picture was left out of a backup", error);
+        numDamaged++;
         continue;
       }
       // The pictures of a stored article are named nowhere else. The loop comes to them too.
@@ -121,6 +123,10 @@ export async function writeJsonBackup({
       const text =
         "You're offline: {{count, number}} files that are only on your other devices are missing in this backup.";
       toast.warning(translate(text, { count: missing.length }), { autoClose: false });
+    }
+    if (numDamaged > 0) {
+      const text = "Damaged pictures that are missing in this backup: {{count, number}}.";
+      toast.warning(translate(text, { count: numDamaged }), { autoClose: false });
     }
     setProgress?.(1);
     return archive.folder;
