@@ -88,7 +88,12 @@ export async function importMarkdownFiles(
   const order = new Intl.Collator(undefined, { numeric: true, ignorePunctuation: false });
   const texts = visible.filter(isText).sort(order.compare);
   const sources = new Map<string, string>();
-  for (const path of texts) sources.set(path, await sourceOf(filesByPath.get(path)!));
+  for (const path of texts) {
+    const file = filesByPath.get(path)!;
+    const content = await file.arrayBuffer();
+    sources.set(path, await sourceOf(file, content));
+    paths.addAliases(path, readFrontMatter(decodeText(new Uint8Array(content))).frontMatter.aliases);
+  }
   const documentIds = new Map(
     texts.flatMap((path) => {
       const documentId = known.get(sources.get(path)!);
@@ -229,10 +234,12 @@ export async function importMarkdownFiles(
     throw error;
   }
   const [first] = texts;
+  const areAllNew = added.length > 0 && added.length === texts.length;
   return {
     addedFiles: added.length,
     knownFiles: texts.length - added.length,
-    leftOut: added.length > 0 ? visible.filter((path) => !isText(path) && !saved.has(path)).length : 0,
+    // Notes that are here may show the others.
+    leftOut: areAllNew ? visible.filter((path) => !isText(path) && !saved.has(path)).length : 0,
     firstDocumentId: first && documentIds.get(first),
   };
 }
@@ -343,8 +350,8 @@ const nameOf = (path: string) =>
 const pathOf = (file: File) => file.webkitRelativePath || file.name;
 
 /** Names the content too: another "README.md", or a new version of this one, is another file. */
-async function sourceOf(file: File): Promise<string> {
-  return `${SOURCE}${pathOf(file)}:${(await sha256Hex(await file.arrayBuffer())).slice(0, 16)}`;
+async function sourceOf(file: File, content: ArrayBuffer): Promise<string> {
+  return `${SOURCE}${pathOf(file)}:${(await sha256Hex(content)).slice(0, 16)}`;
 }
 
 /** The size that the text gives counts more than that of the file. What is no picture can be played, or opened by its name. */

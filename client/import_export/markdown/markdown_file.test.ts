@@ -59,6 +59,9 @@ test("a link means the file that is nearest to where it stands", () => {
     undefined,
     "Other page.md",
   ]);
+  paths.addAliases("C.md", ["Der Kohlenstoff", "README"]);
+  paths.addAliases("C#.md", ["der Kohlenstoff"]);
+  expect([find("der kohlenstoff#part"), find("README")]).toEqual(["C.md", "b/README.md"]);
   expect([find("cell wall.png", "a/y.md"), find("https://b/README.md"), find("#part"), find("gone")]).toEqual([
     "b/img/cell wall.png",
     undefined,

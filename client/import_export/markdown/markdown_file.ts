@@ -95,6 +95,7 @@ export function headingNames(): (heading: string) => string {
 export class FolderPaths {
   private readonly byName = new Map<string, string[]>();
   private readonly byPath: Map<string, string>;
+  private readonly byAlias = new Map<string, string>();
 
   constructor(paths: readonly string[]) {
     this.byPath = new Map(paths.map((path) => [compared(path), path]));
@@ -104,14 +105,25 @@ export class FolderPaths {
     }
   }
 
-  /** The file that a link in another one means; some programs write its name alone, and leave the ending out. */
+  /** Of two files with one alias, the first has it. */
+  addAliases(path: string, aliases: readonly string[]): void {
+    for (const alias of aliases.map(compared)) if (!this.byAlias.has(alias)) this.byAlias.set(alias, path);
+  }
+
+  /**
+   * The file that a link in another one means; some programs write its name alone, and leave the ending out. Without a file of that name,
+   * the one that is also called so.
+   */
   find(target: string, from: string): string | undefined {
     // Behind a "#" stands a place in the file, but names may have the sign too: "[[C#]]", or "%23" in an address.
-    for (let end = target.length; end > 0; end = target.lastIndexOf("#", end - 1)) {
-      const found = this.findFile(decodeUri(target.slice(0, end)), from);
+    const names: string[] = [];
+    for (let end = target.length; end > 0; end = target.lastIndexOf("#", end - 1))
+      names.push(decodeUri(target.slice(0, end)));
+    for (const name of names) {
+      const found = this.findFile(name, from);
       if (found) return found;
     }
-    return undefined;
+    return names.map((name) => this.byAlias.get(compared(name))).find((path) => path !== undefined);
   }
 
   private findFile(path: string, from: string): string | undefined {
