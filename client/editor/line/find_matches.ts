@@ -1,6 +1,6 @@
 import { textOfItem } from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { foldRareSigns, foldTypedSigns, removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
+import { foldTypedSigns, toSearchable } from "#client/runtime/values/remove_diacritics.ts";
 
 export interface Match {
   from: number;
@@ -62,7 +62,7 @@ export function findMatchesInRichText(richText: RichText, query: string, options
 
 /** As texts are compared when somebody looks for words in them. Web pages have blanks and hyphens that nobody types. */
 export function foldForFinding(text: string): string {
-  return foldRareSigns(removeDiacritics(text.toLowerCase()))
+  return toSearchable(text)
     .replace(/\p{Zs}/gu, " ")
     .replace(/\p{Cf}/gu, "")
     .replace(/[“”„«»]/g, '"');

@@ -8,12 +8,13 @@ const zibs = [
   { _id: "old", key: ["Cell"], u: at(8, 0) },
   { _id: "first", key: ["wall"], deletedAt: at(9, 1) },
   { _id: "second", key: ["x"], value: ["a CELL"], deletedAt: at(9, 1, 59) },
-  { _id: "later", key: ["y"], deletedAt: at(9, 2) },
+  { _id: "later", key: ["Müller’s café"], deletedAt: at(9, 2) },
   { _id: "empty", key: [], deletedAt: at(10, 0) },
 ] as DeletedZib[];
 
 test.each([
   ["", { "2026-03-09": [["later"], ["first", "second"]], "2026-03-08": [["old"]] }],
+  ["muller's cafe", { "2026-03-09": [["later"]] }],
   ["cEll", { "2026-03-09": [["second"]], "2026-03-08": [["old"]] }],
 ])("events with something to see, the newest first, searching for '%s'", (searchQuery, expected) => {
   const days = groupZibByDeletedDate(zibs, { searchQuery, scope: () => true });

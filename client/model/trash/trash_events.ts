@@ -1,7 +1,7 @@
 import { REMOVED_AS_DESCENDANT } from "#client/records/remove_reason.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { inSmallLetters } from "#client/runtime/values/texts.ts";
+import { toSearchable } from "#client/runtime/values/remove_diacritics.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { toDayText } from "../todos/calendar_days.ts";
@@ -55,14 +55,14 @@ export function groupZibByDeletedDate(
   zibs: readonly DeletedZib[],
   { searchQuery = "", scope }: { searchQuery?: string; scope?: TrashScope } = {},
 ): TrashDay[] {
-  const wanted = inSmallLetters(searchQuery.trim());
+  const wanted = toSearchable(searchQuery.trim());
   const eventsByTime = new Map<number, TrashEvent>();
   for (const zib of zibs) {
     const time = minuteOfRemoval(zib);
     let event = eventsByTime.get(time);
     if (!event) eventsByTime.set(time, (event = { time, zibs: [], matching: [] }));
     event.zibs.push(zib);
-    if (!wanted || inSmallLetters(textOf(zib)).includes(wanted)) event.matching.push(zib);
+    if (!wanted || toSearchable(textOf(zib)).includes(wanted)) event.matching.push(zib);
   }
   const days: TrashDay[] = [];
   for (const event of [...eventsByTime.values()].sort((a, b) => b.time - a.time)) {

@@ -1,9 +1,10 @@
 import { type KeyboardEventHandler, type ReactElement, useEffect, useMemo, useRef } from "react";
 import type { NoteSummary } from "#client/import_export/backup/listed_notes.ts";
+import { namesOf } from "#client/model/merging/aliases.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
+import { toSearchable } from "#client/runtime/values/remove_diacritics.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Select } from "#client/ui/controls/select.tsx";
@@ -49,7 +50,7 @@ export function NoteFilter({ notes, onFound, onKeyDown }: NoteFilterProps): Reac
   }, [notes]);
   const offered = kinds.filter(([each]) => each === kind || choosing.has(each));
   return (
-    <div className="flex gap-3">
+    <div className="flex items-center gap-3">
       <TextField
         ref={field}
         className="min-w-0 flex-1"
@@ -92,11 +93,10 @@ const namesOfKinds = (): Partial<Record<Kind, string>> => ({
   is_empty: translate("Empty"),
 });
 
-const compared = (text: string) => removeDiacritics(text.toLowerCase());
-const wordsOf = (query: string) => compared(query).split(/\s+/).filter(Boolean);
+const wordsOf = (query: string) => toSearchable(query).split(/\s+/).filter(Boolean);
 
 async function readNames(notes: readonly NoteSummary[]): Promise<ReadonlyMap<number, string>> {
   const ids = notes.map(({ number_id }) => number_id);
   const zibs = await getZibCollection(currentKnowledgeBaseId()).findManyFromNumberIdsAsync(ids);
-  return new Map(zibs.map((zib) => [zib[X_NUMBER_ID]!, compared(zib.getKeyAsString())]));
+  return new Map(zibs.map((zib) => [zib[X_NUMBER_ID]!, toSearchable(namesOf(zib).join("\n"))]));
 }

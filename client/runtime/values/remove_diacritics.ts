@@ -23,6 +23,9 @@ const plainSigns: Record<string, string> = {
  */
 export const foldRareSigns = (text: string): string => foldTypedSigns(text).replace(otherForms, plainSign);
 
+/** The same of a text as it stands: "MÜLLER’S" becomes "muller's". */
+export const toSearchable = (text: string): string => foldRareSigns(removeDiacritics(text.toLowerCase()));
+
 /** The same for who replaces a text or types an answer: there, "2" is not "₂". */
 export const foldTypedSigns = (text: string): string => text.replace(rareSigns, plainSign);
 
