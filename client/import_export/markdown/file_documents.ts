@@ -1,5 +1,6 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import {
+  type FoundFolders,
   makeDocumentForImportedFile,
   moveFootnotesUnderFootnotesZib,
 } from "#client/editor/clipboard/importing/imported_documents.ts";
@@ -7,10 +8,10 @@ import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { applyLineKind, settleLineText } from "#client/editor/clipboard/line_writing.ts";
 import { webImagesIn, webImagesInTable } from "#client/editor/clipboard/unsettled_text.ts";
 import type { LineText } from "#client/editor/line/needs.ts";
-import { getOrCreateTagNamed } from "#client/model/tags/all_tags.ts";
+import { readTagsByName } from "#client/model/tags/all_tags.ts";
 import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
+import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
@@ -46,7 +47,8 @@ export async function makeFileDocuments(
   files: readonly FileDocument[],
 ): Promise<MadeDocument[]> {
   const made: MadeDocument[] = [];
-  const tagsByName = new Map<string, ZibObject>();
+  const tagsByName = files.some(({ tags }) => tags.length > 0) ? await readTagsByName(knowledgeBaseId) : undefined;
+  const folders: FoundFolders = new Map();
   const ids = new Map<string, string>();
   for (const { path, source, folderIds = [], title, tags, aliases } of files) {
     const idsAbove = filesOfFolders(path).map((file, i) => folderIds[i] ?? ids.get(file));
@@ -59,7 +61,7 @@ export async function makeFileDocuments(
           .slice(-nearest - 1)
           .join("/")
       : path;
-    const document = await makeDocumentForImportedFile(pathInFolder, {}, knowledgeBaseId, folder);
+    const document = await makeDocumentForImportedFile(pathInFolder, {}, knowledgeBaseId, folder, folders);
     ids.set(path, document._id);
     await document.update({
       [ZibFieldKeys.SRC_ZIB_ID]: source,
@@ -67,9 +69,12 @@ export async function makeFileDocuments(
       ...(title && !document.hasPowerup(BuiltInPowerupCode.DailyDocument) && { [ZibFieldKeys.KEY]: [title] }),
     });
     for (const alias of aliases) await document.getOrCreateAliasWithText([alias]);
-    for (const tag of tags) {
-      if (!tagsByName.has(tag)) tagsByName.set(tag, await getOrCreateTagNamed(tag, knowledgeBaseId));
-      await document.addTypeParent(tagsByName.get(tag)!);
+    for (const name of tags) {
+      const known = tagsByName!.find(name);
+      // A file before this one may be the note of that name.
+      const tag = known ?? (await asyncGetOrCreateZibWithKey([name.trim()], undefined, knowledgeBaseId));
+      if (!known) tagsByName!.add(tag);
+      await document.addTypeParent(tag);
     }
     const lines = await document.allDescendantsAsync();
     const texts = new Map(lines.map((line) => [line._id, line.getKeyAsString()]));

@@ -1,5 +1,6 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { toSearchable } from "#client/runtime/values/remove_diacritics.ts";
 import { inSmallLetters } from "#client/runtime/values/texts.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
@@ -22,11 +23,11 @@ export function sortedTags(
   knowledgeBaseId = currentKnowledgeBaseId(),
   order: TagOrder = "MOST_INSTANCES",
 ): ZibObject[] {
-  const wanted = inSmallLetters(search.trim());
+  const wanted = toSearchable(search.trim());
   const tags = getZibCollection(knowledgeBaseId).findManyFromNumberIdsAsyncReactive([...numberIds]);
   return tags
     .filter((tag) => !tag.isSimpleTableTag() && !tag.isTextEmpty())
-    .map((tag) => ({ tag, name: inSmallLetters(tag.getTagNameAsString()), rank: rankOf(tag, order) }))
+    .map((tag) => ({ tag, name: toSearchable(tag.getTagNameAsString()), rank: rankOf(tag, order) }))
     .filter(({ name }) => name.includes(wanted))
     .sort((a, b) => b.rank - a.rank || a.name.localeCompare(b.name))
     .map(({ tag }) => tag);
@@ -43,16 +44,38 @@ export const isTagPinned = (tag: ZibObject): boolean => tag.getPowerupProperty(U
 export const setIsTagPinned = (tag: ZibObject, isPinned: boolean): Promise<void> =>
   tag.setPowerupPropertyAsEnum(UsedAsTag, Pinned, isPinned ? "Yes" : "No");
 
-/** The tag of that name, wherever it stands, else a note of the top level. The oldest, where there are several. */
-export async function findTagNamed(
+/** "project" is the tag "Project", if there is none that is written so. Of several with one name the oldest counts. */
+class TagsByName {
+  private readonly exact = new Map<string, ZibObject>();
+  private readonly inSmallLetters = new Map<string, ZibObject>();
+
+  constructor(tags: readonly ZibObject[]) {
+    for (const tag of oldestFirst(tags.filter((each) => !each.isSimpleTableTag()))) this.add(tag);
+  }
+
+  add(tag: ZibObject): void {
+    const name = tag.getKeyAsString().trim();
+    if (!this.exact.has(name)) this.exact.set(name, tag);
+    if (!this.inSmallLetters.has(inSmallLetters(name))) this.inSmallLetters.set(inSmallLetters(name), tag);
+  }
+
+  find(name: string): ZibObject | undefined {
+    return this.exact.get(name.trim()) ?? this.inSmallLetters.get(inSmallLetters(name.trim()));
+  }
+}
+
+/** In one pass, for who has many names to look up. */
+export async function readTagsByName(knowledgeBaseId = currentKnowledgeBaseId()): Promise<TagsByName> {
+  const graph = await getTinyGraphAsync(knowledgeBaseId);
+  return new TagsByName(await getZibCollection(knowledgeBaseId).findManyFromNumberIdsAsync(graph.getTagNumberIds()));
+}
+
+/** The tag of that name, wherever it stands, else a note of the top level. */
+export const findTagNamed = async (
   name: string,
   knowledgeBaseId = currentKnowledgeBaseId(),
-): Promise<ZibObject | undefined> {
-  const graph = await getTinyGraphAsync(knowledgeBaseId);
-  const tags = await getZibCollection(knowledgeBaseId).findManyFromNumberIdsAsync(graph.getTagNumberIds());
-  const named = tags.filter((tag) => !tag.isSimpleTableTag() && tag.getKeyAsString().trim() === name.trim());
-  return oldestFirst(named)[0] ?? findZibWithKey([name.trim()], undefined, knowledgeBaseId);
-}
+): Promise<ZibObject | undefined> =>
+  (await readTagsByName(knowledgeBaseId)).find(name) ?? findZibWithKey([name.trim()], undefined, knowledgeBaseId);
 
 export const getOrCreateTagNamed = async (
   name: string,

@@ -68,13 +68,22 @@ test("a full tag takes no more instances, unless it is applied for a powerup", a
 });
 
 test("a name means the tag that has it, wherever that stands, and else a note of the top level", async () => {
-  const zib = await openOutline("table\n  Novel\nother\n  Essay\na\nPoem", {
+  const zib = await openOutline("table\n  Novel\n  novel\nother\n  Essay\na\nPoem", {
     Poem: { [ZibFieldKeys.DUPLICATE_KEY_STRING]: ".Poem" },
   });
   const { owner } = zib("a");
   await zib("Novel").addTypeChildren([zib("a")]);
-  const found = await Promise.all(["Novel ", "Poem", "Essay"].map((name) => findTagNamed(name, owner)));
-  expect(found.map((tag) => tag?._id)).toEqual(["Novel", "Poem", undefined]);
+  const found = async (...names: string[]) =>
+    (await Promise.all(names.map((name) => findTagNamed(name, owner)))).map((tag) => tag?._id);
+  expect(await found("Novel ", "novel", "Poem", "poem", "Essay")).toEqual([
+    "Novel",
+    "Novel",
+    "Poem",
+    undefined,
+    undefined,
+  ]);
+  await zib("novel").addTypeChildren([zib("a")]);
+  expect(await found("Novel", "novel")).toEqual(["Novel", "novel"]);
 });
 
 test("a name that a kind of notes has is free for people", async () => {

@@ -12,6 +12,9 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import type { ImportOptions } from "../import_options.ts";
 import { FOOTNOTE } from "../line_writing.ts";
 
+/** For who makes many documents in a row: by the id of the given folder and the names below it. */
+export type FoundFolders = Map<string, ZibObject>;
+
 /**
  * The document for a file of an import, in folders like its own, below the one that is given. A loose file named after a day is that
  * day's page.
@@ -21,6 +24,7 @@ export async function makeDocumentForImportedFile(
   { NoBulletMode, NotionMode }: ImportOptions = {},
   knowledgeBaseId = currentKnowledgeBaseId(),
   given?: ZibObject,
+  folders: FoundFolders = new Map(),
 ): Promise<ZibObject> {
   const names = path
     .replace(/\.[a-z\d]+$/i, "")
@@ -29,7 +33,7 @@ export async function makeDocumentForImportedFile(
     .map((name) => (NotionMode ? name.replace(/ [\da-f]{32}$/, "") : name));
   const title = names.pop() ?? "";
   await given?.setIsFolder(true);
-  const folder = await folderOf(names, knowledgeBaseId, given);
+  const folder = await folderOf(names, knowledgeBaseId, given, folders);
   const day = folder ? undefined : await dayNamed(title);
   const daily = day && (await getOrCreateDailyDocument(day, knowledgeBaseId));
   const fields = { key: [title] };
@@ -45,14 +49,22 @@ export async function makeDocumentForImportedFile(
 async function folderOf(
   names: readonly string[],
   knowledgeBaseId: string,
-  given?: ZibObject,
+  given: ZibObject | undefined,
+  folders: FoundFolders,
 ): Promise<ZibObject | undefined> {
   let folder = given;
-  for (const name of names) {
+  for (const [depth, name] of names.entries()) {
+    const place = JSON.stringify([given?._id, ...names.slice(0, depth + 1)]);
+    const known = folders.get(place);
+    if (known) {
+      folder = known;
+      continue;
+    }
     folder = await asyncGetOrCreateZibWithKey([name], folder?._id, knowledgeBaseId);
     const orderKey = ZibFieldKeys.PARENT_FRACTIONAL_INDEX;
     if (!folder.parent && !folder[orderKey]) await folder.update({ [orderKey]: keyOfMoment(currentTimeMs()) });
     await folder.setIsFolder(true);
+    folders.set(place, folder);
   }
   return folder;
 }
