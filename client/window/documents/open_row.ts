@@ -1,6 +1,5 @@
 import type { MouseEvent } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { writeInOpened } from "../panes/pane_carets.ts";
 import { SIDE_PANE } from "../panes/pane_focus.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
@@ -12,8 +11,8 @@ export function openRow(zib: ZibObject | undefined, { button, ctrlKey, detail, m
   if (!zib || button > 1) return;
   if (button === 1 || ctrlKey || metaKey) openPageInNewTab(zib);
   else if (!tryOpenZibOverride(zib)) {
-    // Nobody wants a drawing or a file twice.
-    const shown = !shiftKey && sourceViews.viewOf(zib, undefined) && panes.findShowing(zib._id);
+    // In the place of another pane it would take that one away, and stand there twice.
+    const shown = !shiftKey && panes.findShowing(zib._id);
     const paneId = shown || openDocument(zib, { inNewPane: shiftKey });
     // Beside practice it is only looked at: the keys go on answering.
     if (detail === 0 || paneId !== SIDE_PANE) void writeInOpened(paneId);
