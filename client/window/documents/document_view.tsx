@@ -91,7 +91,7 @@ function PresentDocument(props: DocumentViewProps): ReactElement {
     <div
       ref={scroller}
       id="tile__document"
-      className="zq-pane__body tile__document h-full overflow-y-auto [scrollbar-gutter:stable] px-6 pt-11 [container-type:size]"
+      className="zq-pane__body tile__document h-full scroll-pb-[90px] overflow-y-auto [scrollbar-gutter:stable] px-6 pt-11 [container-type:size]"
     >
       {mounted && <FindBarPlace outline={mounted.controller} />}
       {mounted && !props.readOnly && <StickyEditButton zibId={zibId} outline={mounted.controller} />}
