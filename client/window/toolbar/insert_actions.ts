@@ -1,6 +1,6 @@
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import type { CommandId } from "#client/editor/commands/command_table.ts";
-import { onOneLine, withBack } from "#client/editor/commands/conditions.ts";
+import { onOneLine, withBack, withClozes } from "#client/editor/commands/conditions.ts";
 import { actionOfCommand, usableAction } from "#client/editor/commands/slash_command_controller.ts";
 import { isTextItem } from "#client/editor/line/items/items.ts";
 import { moveFocusToEnd } from "#client/editor/line/items/transforms.ts";
@@ -65,7 +65,7 @@ export function floatingToolbarInsertActions(): InsertAction[] {
 
 type Build = (outline: Outline, line: EditorTreeNode) => unknown;
 
-/** A card of the line with the caret, if that has words which nothing answers yet. */
+/** A card of the line with the caret, if that has words which nothing answers yet. A sentence with a cloze is one already. */
 function ofQuestion(name: string, build: Build, events: string[]): InsertAction["insert"] {
   return onNewLine(name, build, events, (outline) => questionAtCaret(outline) ?? openLineBelow(outline));
 }
@@ -73,7 +73,8 @@ function ofQuestion(name: string, build: Build, events: string[]): InsertAction[
 function questionAtCaret(outline: Outline): EditorTreeNode | undefined {
   const lookup = new CommandLookup(outline);
   const [node] = lookup.lines;
-  return onOneLine(lookup) && !outline.edits.isEmpty(node!) && !withBack(lookup) ? node : undefined;
+  const isCard = withBack(lookup) || withClozes(1)(lookup);
+  return onOneLine(lookup) && !outline.edits.isEmpty(node!) && !isCard ? node : undefined;
 }
 
 /** All of it is one step for undo. */
