@@ -15,7 +15,7 @@ import { Cards } from "../card/card_collection.ts";
 import type { Card } from "../card/card_object.ts";
 import { hasNewContentLearnt } from "../card/need_to_learn.ts";
 import { examOfCards, getUpcomingExamDecks } from "../decks/exam_decks.ts";
-import { atNextDayStartHour, getDaysFromToday, getStartOfDay } from "../learning_days.ts";
+import { atNextDayStartHour, getDateBucket, getDaysFromToday, getStartOfDay } from "../learning_days.ts";
 import { upgradeExamLearningPlanIfNeeded } from "../learning_plan/plan_building.ts";
 import { adjustNextDateForExams } from "../scheduling/exam_adjustment.ts";
 import { orderHistoryByDate } from "../scheduling/graded_history.ts";
@@ -187,7 +187,9 @@ async function computeExamProgressSnapshotIfStale(
     stored?.configKey === configKey &&
     stored.version === 1 &&
     stored.totalNeedToLearnCardsAtComputation !== undefined &&
-    stored.computedAt > currentTimeMs() - SNAPSHOT_LIFE_MS;
+    stored.computedAt > currentTimeMs() - SNAPSHOT_LIFE_MS &&
+    // What was answered later on that day is in no count of another one.
+    getDateBucket(stored.computedAt, deck.owner) === getDateBucket(undefined, deck.owner);
   return isFresh ? undefined : computeExamProgressSnapshot(deck, configKey);
 }
 
