@@ -171,7 +171,12 @@ test("cards without an answer can be part of the plan for new content, and stay 
     await zib.ensureCardsExistForZib();
   }
   await exams.followUp();
-  const weekly = { newAmountAddedDaily: { week: 7 }, treatNewStateCardsAsNeedToLearnForPreview: true };
+  const learningScheduleType = "self_studying_exam";
+  const weekly = {
+    learningScheduleType,
+    newAmountAddedDaily: { week: 7 },
+    treatNewStateCardsAsNeedToLearnForPreview: true,
+  };
   const config = normalizeExamConfig(weekly, inDays(20));
   const plan = await planForSetup(config, [deck], 2);
   const planned = Object.values(plan.learningPlan!.cardsPerWeek).reduce((sum, count) => sum + count, 0);

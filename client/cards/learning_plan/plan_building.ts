@@ -270,7 +270,9 @@ export async function planForSetup(
   const found = await Promise.all(decks.map((deck) => getLearningProjectCards(deck, { includeLearnedCards: true })));
   const cards: LearnedCard[] = [...new Map(found.flat().map((card) => [card.cardId, card])).values()];
   const toLearn = Array.from({ length: newCards }, () => ({ isLearned: false }));
-  const expectedNewCards = await estimateExpectedNewCards(decks, config, end, today, wishes);
+  // Without a schedule the user has said that nothing new is to come.
+  const hasNewContent = config.learningScheduleType !== undefined;
+  const expectedNewCards = hasNewContent ? await estimateExpectedNewCards(decks, config, end, today, wishes) : 0;
   const dayKeys = config.prioritizedStudyDays;
   return planOver({ cards: [...cards, ...toLearn], config, dayKeys, end, expectedNewCards, start: today, today });
 }
