@@ -1,6 +1,7 @@
 import { type ReactElement, useState } from "react";
 import { type SchedulerConfig, SchedulerType, withSchedulerDefaults } from "#client/records/scheduler_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { numberInText } from "#client/search/query/matching/value_tests.ts";
 import { SettingRow } from "#client/ui/controls/setting_row.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
@@ -32,7 +33,7 @@ export function FsrsFields({ scheduler, save }: FieldsProps): ReactElement {
         title={translate("Longest interval")}
         hint={translate("In days.")}
         value={String(maxDays)}
-        read={(text) => numberIn(text, (days) => save({ maxDays: days }))}
+        read={(text) => amountIn(text, (days) => save({ maxDays: days }))}
       />
       <DraftRow
         title={translate("Learning steps")}
@@ -72,12 +73,17 @@ export function PhaseFields({ scheduler, save }: FieldsProps): ReactElement {
       read={(text) => stepsIn(text, (days) => save({ [key]: days }))}
     />
   );
-  const number = (key: keyof SchedulerConfig & keyof typeof complete, title: string, hint?: string) => (
+  const number = (
+    key: keyof SchedulerConfig & keyof typeof complete,
+    title: string,
+    hint?: string,
+    readNumber = numberIn,
+  ) => (
     <DraftRow
       title={title}
       hint={hint}
       value={String(complete[key] ?? 1)}
-      read={(text) => numberIn(text, (value) => save({ [key]: value }))}
+      read={(text) => readNumber(text, (value) => save({ [key]: value }))}
     />
   );
   return (
@@ -97,7 +103,7 @@ export function PhaseFields({ scheduler, save }: FieldsProps): ReactElement {
         translate("Interval that a forgotten card keeps"),
         translate("1 for all of it."),
       )}
-      {number("maxDays", translate("Longest interval"), translate("In days."))}
+      {number("maxDays", translate("Longest interval"), translate("In days."), amountIn)}
       {number(
         "overduenessBonusHard",
         translate("Delay that counts after “Hard”"),
@@ -120,7 +126,7 @@ export function ForgotIntervalRow({ scheduler, save }: FieldsProps): ReactElemen
           : translate("In minutes.")
       }
       value={String(scheduler.forgotIntervalMinutes ?? 1)}
-      read={(text) => numberIn(text, (minutes) => save({ forgotIntervalMinutes: minutes }))}
+      read={(text) => amountIn(text, (minutes) => save({ forgotIntervalMinutes: minutes }))}
     />
   );
 }
@@ -132,6 +138,9 @@ function numberIn(text: string, save: (number: number) => unknown): string | und
   void save(number);
   return undefined;
 }
+
+/** Of days or minutes, which may be thousands: "1,000" is not 1. Factors are never that large, and "2.125" is one. */
+const amountIn: typeof numberIn = (text, save) => numberIn(String(numberInText(text)), save);
 
 function stepsIn(text: string, save: (steps: number[]) => unknown): string | undefined {
   const steps = parseSteps(text);
