@@ -1,4 +1,4 @@
-import { translate } from "#client/runtime/translate.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
 
 const DAYS_PER_MONTH = 365.2425 / 12;
@@ -8,7 +8,7 @@ export function formatIntervalDuration(milliseconds: number): string {
   const minutes = Math.round(milliseconds / ONE_MINUTE_MS);
   if (minutes <= 0) return translate("immediately");
   const [count, unit] = countAndUnit(milliseconds, minutes);
-  return `${count} ${translate(count === 1 ? unit : `${unit}s`)}`;
+  return `${count.toLocaleString(getInterfaceLocale())} ${translate(count === 1 ? unit : `${unit}s`)}`;
 }
 
 /** The same in the little space of a grading button: "10 min", "3 h", "4 days". */
