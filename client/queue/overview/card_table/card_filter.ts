@@ -29,10 +29,11 @@ export const sortOfFilter = ({ quickFilter }: CardTableFilter): CardSort | undef
 
 /** Nothing where the filter asks for nothing but documents and sorts of cards. */
 export function queryOfFilter({ tags, search, query, quickFilter }: CardTableFilter): SearchQuery | undefined {
-  const text = search.trim();
+  // They may stand anywhere in the card.
+  const words = search.split(/\s+/).filter(Boolean);
   const exps: SearchQuery[] = [
     ...tags.map((zibId): SearchQuery => ({ exp: "Expression", refType: "Tag", zibId })),
-    ...(text ? [{ exp: "Expression", refType: "Text", text, matcherType: "contains" } as const] : []),
+    ...words.map((text): SearchQuery => ({ exp: "Expression", refType: "Text", text, matcherType: "contains" })),
     ...(query && !queryIsEmpty(query) ? [query as SearchQuery] : []),
     ...(quickFilter === "struggling" ? [isStruggling] : []),
   ];

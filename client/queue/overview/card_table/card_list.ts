@@ -1,5 +1,6 @@
 import { Cards } from "#client/cards/card/card_collection.ts";
 import type { Card } from "#client/cards/card/card_object.ts";
+import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
@@ -145,8 +146,10 @@ async function inOrderOfValues(
       documents.map(async (card) => {
         const zib = await card.getZibAsync();
         // A value may name the line that the note tells something of, or the first cell of its row.
-        const above = await zib?.getAncestorsAsync();
-        if (zib?.getSlotThisRepresentsId()) await above?.at(-2)?.childrenZibAsync();
+        const path = (await zib?.getAncestorsAsync()) ?? [];
+        if (zib?.getSlotThisRepresentsId()) await path.at(-2)?.childrenZibAsync();
+        const texts = path.flatMap(({ key, value }) => [key, value]);
+        await Promise.all(texts.map((text) => loadReferencedZibs(text, knowledgeBaseId)));
         if (zib) values.set(card[X_NUMBER_ID]!, readValue(card, zib));
       }),
     );
