@@ -48,13 +48,19 @@ export class TableView {
   private readonly gaps = [1, 2, 3].map(() => make("div", "outline-gap"));
   private readonly sheet = make("div", "outline-table-sheet", this.header, this.body);
   readonly scroller = make("div", "outline-table-scroller", this.sheet);
+  /** At the lower edge of the window, however far below the last row is. */
+  private readonly scrollbar = make("div", "outline-table-scrollbar", make("div", ""));
   readonly addColumn = make("button", "outline-table-add-column", iconElement(PlusIcon, 16));
   /** Makes a simple table larger or smaller. */
   readonly corner = make("span", "outline-table-corner");
   /** Has the keys while cells are selected: input methods write only where there is a text. */
   readonly typing = make("div", "outline-table-typing");
   /** What stands in it beside the cells neither scrolls with them nor gives them something to scroll to. */
-  readonly frame = make("div", "outline-table-frame", this.scroller, this.addColumn, this.corner, this.typing);
+  readonly frame = make(
+    "div",
+    "outline-table-frame",
+    ...[this.scroller, this.scrollbar, this.addColumn, this.corner, this.typing],
+  );
   readonly addRow = make("button", "outline-table-add-row");
   private readonly notice = make("div", "outline-table-notice");
   private readonly sticky: StickyHeader;
@@ -92,6 +98,7 @@ export class TableView {
     this.addRow.textContent = translate("New row");
     this.addColumn.ariaLabel = translate("Add column");
     this.roomChanges.observe(scroller);
+    scrollTogether(scroller, this.scrollbar);
     this.element.append(this.bar, this.sticky.element, this.frame, this.addRow, this.notice);
   }
 
@@ -369,5 +376,16 @@ export class TableView {
     for (const text of row.element.querySelectorAll<HTMLElement>(".outline-table-text, .outline-table-list-line"))
       eraseLine(text);
     row.element.remove();
+  }
+}
+
+/** What one has handed over comes back from the other a frame later, and would hold up whoever drags. */
+function scrollTogether(...both: [HTMLElement, HTMLElement]): void {
+  let handedOver = 0;
+  for (const [from, to] of [both, both.toReversed()] as [HTMLElement, HTMLElement][]) {
+    const follow = () => {
+      if (from.scrollLeft !== handedOver) to.scrollLeft = handedOver = from.scrollLeft;
+    };
+    from.addEventListener("scroll", follow, { passive: true });
   }
 }
