@@ -1,5 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { CommandLookup } from "./command_lookup.ts";
+import type { CommandLookup, NamedNote } from "./command_lookup.ts";
 import type { CommandId } from "./command_table.ts";
 
 /** What a command does. It asks the user before it writes, never while it writes. */
@@ -20,16 +20,19 @@ export function toggle(
   isOn: (zib: ZibObject) => boolean,
   set: (zib: ZibObject, isOn: boolean) => Promise<unknown>,
   isEligible: (zib: ZibObject) => boolean = () => true,
+  notesOf: (lookup: CommandLookup) => readonly NamedNote[] = ({ notes }) => notes,
 ): CommandAction {
   const areAllOn = (zibs: readonly ZibObject[]) => zibs.length > 0 && zibs.every(isOn);
   return {
-    isOn: ({ zibs }) => areAllOn(zibs.filter(isEligible)),
-    run: (lookup) =>
-      lookup.write("toggleCommand", async (targets) => {
+    isOn: (lookup) => areAllOn(lookup.zibsOf(notesOf(lookup)).filter(isEligible)),
+    run(lookup) {
+      const change = async (targets: ZibObject[]) => {
         const zibs = targets.filter(isEligible);
         const next = !areAllOn(zibs);
         for (const zib of zibs) if (isOn(zib) !== next) await set(zib, next);
-      }),
+      };
+      return lookup.write("toggleCommand", change, notesOf(lookup));
+    },
   };
 }
 

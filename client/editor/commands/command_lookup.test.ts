@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { HierarchyEditorTreeController } from "../outline/controller.ts";
 import { getZibNotes } from "../outline/notes/zib_notes.ts";
 import { CommandLookup } from "./command_lookup.ts";
@@ -19,4 +21,20 @@ test("a command changes the lines of the knowledge base that the outline shows, 
   const lookup = new CommandLookup(outline);
   await usableAction("quote", lookup)?.run(lookup);
   expect(["a", "b"].map((id) => outline.notes.look(id, "doc").isQuote === true)).toEqual([false, true]);
+});
+
+test("bullets go from all selected lines, and not from those of other documents that a portal shows", async () => {
+  const portal = {
+    [ZibFieldKeys.TYPE]: ZibType.PORTAL,
+    [ZibFieldKeys.PORTAL_DIRECTLY_INCLUDED_ZIB]: { elsewhere: { d: "a0" } },
+  };
+  const zib = await openOutline("other\n  elsewhere\ndoc\n  a\n    b\n  portal", { portal });
+  const notes = getZibNotes(zib("doc").owner);
+  const outline = new HierarchyEditorTreeController({ notes, rootId: "doc", focusId: [] });
+  await outline.open();
+  outline.selection.globalCtrlASelectAll();
+  const lookup = new CommandLookup(outline);
+  expect(lookup.selectedRangeRecursively.map(({ zibId }) => zibId)).toContain("elsewhere");
+  await usableAction("hideBullet", lookup)?.run(lookup);
+  expect(["a", "b", "elsewhere"].map((id) => zib(id).getIsIndividualNoBullet())).toEqual([true, true, false]);
 });

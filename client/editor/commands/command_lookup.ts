@@ -6,7 +6,7 @@ import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import { findZib } from "../outline/notes/zib_notes.ts";
 import { EditorNodeType, type EditorTreeNode } from "../outline/tree/editor_tree_node.ts";
 
-type NamedNote = Pick<EditorTreeNode, "zibId">;
+export type NamedNote = Pick<EditorTreeNode, "zibId"> & Partial<Pick<EditorTreeNode, "portalId">>;
 
 /**
  * What a command acts on: what was focused or selected when the user called for it. Until the command runs, a menu may have
@@ -103,7 +103,7 @@ export class CommandLookup {
   }
 
   /** Those that are written already, each once: a portal may show a line a second time. */
-  private zibsOf(lines: readonly NamedNote[]): ZibObject[] {
+  zibsOf(lines: readonly NamedNote[]): ZibObject[] {
     return [...new Set(lines.map(({ zibId }) => zibId))].flatMap((zibId) => this.findZib(zibId) ?? []);
   }
 

@@ -14,7 +14,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { askForLaterMessage, writeLaterMessage } from "../outline/badges/later_message.tsx";
 import { type CommandAction, type CommandActions, forEachZib, toggle } from "./command_action.ts";
-import type { CommandLookup } from "./command_lookup.ts";
+import type { CommandLookup, NamedNote } from "./command_lookup.ts";
 import { toggleTodos } from "./toggle_todos.ts";
 
 const { Callout, CardCluster, Columns, DisableCards, MultiLineCard, SingleColumn } = BuiltInPowerupCode;
@@ -40,6 +40,8 @@ export const noteActions: CommandActions = {
   hideBullet: toggle(
     (zib) => zib.getIsIndividualNoBullet(),
     (zib, isOn) => zib.setIndividualNoBullet(isOn),
+    undefined,
+    selectedInDocument,
   ),
   quote: toggle(
     (zib) => zib.getIsQuote(),
@@ -275,6 +277,11 @@ function highlight(color: string | undefined): CommandAction {
         lookup.selectedRangeRecursively,
       ),
   };
+}
+
+/** All that is shown as selected, but for what portals show: that lives in other documents. */
+function selectedInDocument({ nodes, selectedRangeRecursively }: CommandLookup): readonly NamedNote[] {
+  return selectedRangeRecursively.filter(({ portalId }) => !portalId || portalId === nodes[0]?.portalId);
 }
 
 async function resetCards(lookup: CommandLookup): Promise<void> {

@@ -221,7 +221,8 @@ const {
 const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
   [KEY]: { text: true },
   [VALUE]: { text: true },
-  [PARENT]: { place: true },
+  // It decides on the bullet.
+  [PARENT]: { place: true, look: true },
   [PARENT_FRACTIONAL_INDEX]: { place: true },
   [TYPE]: { look: true, shown: true },
   [VIEW_TYPE]: { look: true, shown: true },
