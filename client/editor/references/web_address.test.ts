@@ -6,6 +6,8 @@ test.each([
   ["a.example/path", "https://a.example/path"],
   ["localhost:3000", "http://localhost:3000/"],
   ["mailto:ann@a.example", "mailto:ann@a.example"],
+  ["ann@a.example", "mailto:ann@a.example"],
+  ["https://ann@a.example/", "https://ann@a.example/"],
   ["javascript:alert(1)", undefined],
   ["file:///etc/passwd", undefined],
   ["two words", undefined],

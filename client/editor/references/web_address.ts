@@ -18,8 +18,10 @@ export function toWebAddress(typed: string | undefined): string | undefined {
   if (text === "" || /\s/.test(text)) return undefined;
   const hasScheme = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(text);
   const isHost = /^[^/]+\.[a-z]{2,}/i.test(text);
+  const isMailbox = /^[^\s@/:]+@[^\s@/:]+\.[^\s@/:]{2,}$/.test(text);
   const isLocal = /^localhost\b/i.test(text);
-  const address = hasScheme ? text : isLocal ? `http://${text}` : isHost ? `https://${text}` : "";
+  const scheme = hasScheme ? "" : isMailbox ? "mailto:" : isLocal ? "http://" : "https://";
+  const address = hasScheme || isMailbox || isLocal || isHost ? scheme + text : "";
   const url = URL.canParse(address) ? new URL(address) : undefined;
   return url && ["http:", "https:", "mailto:"].includes(url.protocol) ? url.href : undefined;
 }
