@@ -94,6 +94,14 @@ test("the notes beside a PDF are those of the one that is open, and what is type
   await dropPdf(page, "Nerves.pdf", await writtenPdf(["A nerve."]));
   await expect.poll(() => title.textContent()).toBe("Nerves");
   await openPdf(1);
+  // It has the keys, and who reads means the words of its page.
+  await page.locator(".drawing-canvas:focus").waitFor();
+  const isMarkable = async () => {
+    await press(page, "Control+a");
+    return page.getByRole("button", { name: "Green Highlight" }).isVisible();
+  };
+  await expect.poll(isMarkable).toBe(true);
+  await press(page, "Escape");
   await page.getByRole("toolbar", { name: "Reading tools" }).getByRole("button", { name: "More" }).click();
   await page.getByRole("menuitem", { name: "Notes" }).click();
   await press(page, "reflex arc");

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { openLines } from "#client/model/lines/needs.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -13,6 +13,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { keepFocus } from "#client/ui/focus/keep_focus.ts";
+import { useKeysOnceOpened } from "#client/ui/focus/use_keys_once_opened.ts";
 import { isWritingOutside } from "#client/ui/focus/writing_outside.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
@@ -31,7 +32,7 @@ import { openBeside, SlidesOfRecording } from "./slides.tsx";
 import { Transcript, TranscriptViewMenu } from "./transcript.tsx";
 
 /** A recording in a pane: what was said, and what plays it. Its notes stand beside it. */
-export function AudioViewer({ paneId, zibId }: SourceViewProps): ReactElement {
+export function AudioViewer({ paneId, takesFocus, zibId }: SourceViewProps): ReactElement {
   const recording = useReactive(
     () => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId),
     [zibId],
@@ -44,20 +45,23 @@ export function AudioViewer({ paneId, zibId }: SourceViewProps): ReactElement {
     { type: FocusContext.WindowPane, key: paneId },
     { type: FocusContext.AudioVideo, key: zibId },
   ];
-  return <LoadedViewer key={zibId} recording={recording} player={player} focusId={focusId} />;
+  return <LoadedViewer key={zibId} recording={recording} player={player} focusId={focusId} takesFocus={takesFocus} />;
 }
 
-interface LoadedViewerProps {
+interface LoadedViewerProps extends Pick<SourceViewProps, "takesFocus"> {
   recording: ZibObject;
   player: AudioPlayerController;
   focusId: FocusId;
 }
 
-function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactElement {
+function LoadedViewer({ recording, player, focusId, takesFocus }: LoadedViewerProps): ReactElement {
+  const scroller = useRef<HTMLDivElement>(null);
+  useKeysOnceOpened(scroller, takesFocus);
   const hasFailed = useLoadedRecording(recording, player);
   return (
     <section className="relative flex h-full flex-col">
       <div
+        ref={scroller}
         data-transcript-scroller
         role="document"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: keys scroll it

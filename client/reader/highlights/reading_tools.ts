@@ -15,6 +15,7 @@ import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { GuidedReadingPageReveal } from "../canvas/guided_page_reveal.ts";
 import type { OpenedPdf, PageMark, ReadingTools } from "../canvas/opened_pdf.ts";
@@ -302,9 +303,21 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
 
   /** The canvas has keys of its own for what is drawn. */
   private onKeyDown(event: KeyboardEvent): void {
-    if (!this.actOnMarked(event) && !this.scroll(event)) return;
+    if (!this.selectPage(event) && !this.actOnMarked(event) && !this.scroll(event)) return;
     event.preventDefault();
     event.stopPropagation();
+  }
+
+  /** For whoever reads. All that is drawn, on all pages, is meant only while some of it is selected. */
+  private selectPage(event: KeyboardEvent): boolean {
+    const { canvas } = this.pdf;
+    const isAll = (event.ctrlKey || event.metaKey) && !event.altKey && letterOfKey(event) === "a";
+    const isReading = ["pdf_text", "pdf_area"].includes(canvas.getCurrentMode());
+    const isDrawnSelected = canvas.store.getSelectedItemIds().length > 0;
+    if (!isAll || !isReading || isDrawnSelected || event.target !== canvas.element) return false;
+    canvas.setMode("pdf_text");
+    void this.text.selectPageInView();
+    return true;
   }
 
   private actOnMarked(event: KeyboardEvent): boolean {

@@ -234,6 +234,18 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
     if (selection) this.select(selection, "word");
   }
 
+  async selectPageInView(): Promise<void> {
+    const pageNumber = this.pdf.renderer.getCurrentVisiblePDFPageNumberOneIndexed();
+    if (!pageNumber) return;
+    await this.loadPages([pageNumber]);
+    const { length } = this.layout.buildPageTextIndex(pageNumber).text;
+    const start = this.layout.cursorAtOffset(pageNumber, 0, "start");
+    const end = this.layout.cursorAtOffset(pageNumber, length, "end");
+    const selection = start && end && this.selectionBetween(start, end);
+    // Not as a drag, which marks at once where people want that.
+    if (selection) this.select(selection, "word");
+  }
+
   private select(selection: PdfTextSelection, how: "drag" | "word" | "sentence"): void {
     this.show(selection.rects);
     this.selection.set(selection);

@@ -8,6 +8,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { isWritingOutside } from "#client/ui/focus/writing_outside.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -35,7 +36,7 @@ export const printPagesOfPdf = printDocumentCanvas;
 const PIXELS_A_POINT = 96 / 72;
 
 /** A PDF in its pane, to be read, marked and drawn on. */
-export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null {
+export function PdfView({ paneId, takesFocus, zibId }: SourceViewProps): ReactElement | null {
   const pdfZib = useReactive(
     () => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId),
     [zibId],
@@ -51,7 +52,7 @@ export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null
       pageToShow.current = page;
       void showAsText(pdfZib, false);
     };
-    return <PdfTextReader key={zibId} {...{ paneId, pdfZib, firstPage, showPages }} />;
+    return <PdfTextReader key={zibId} {...{ paneId, pdfZib, firstPage, showPages, takesFocus }} />;
   }
   return (
     <CanvasFrame
@@ -66,6 +67,7 @@ export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null
         return canvas;
       }}
       focusId={focusIdOfCanvas(paneId, zibId)}
+      takesFocus={() => takesFocus?.() === true && !isWritingOutside(null)}
       className="h-full"
       Toolbar={ReadingToolbar}
       renderControls={(controller) => {

@@ -10,6 +10,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FileIcon, PlayFilledIcon, TextToSpeechIcon } from "#client/ui/icons/icons.ts";
 import { readingAloud } from "#client/ui/needs.ts";
+import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import type { DrawingCanvasPDFRasterWorkerClient } from "../raster/raster_worker_client.ts";
 import { createInitializedDrawingCanvasPDFRasterWorkerClient } from "../raster/start_raster_client.ts";
 import { showAudioPlayback } from "../reader_settings.ts";
@@ -19,8 +20,7 @@ import { ReadingColumn } from "./reading_column.tsx";
 const PAGES_AT_ONCE = 10;
 const FRAMES_UNTIL_LAID_OUT = 3;
 
-interface PdfTextReaderProps {
-  paneId: string;
+interface PdfTextReaderProps extends Pick<SourceViewProps, "paneId" | "takesFocus"> {
   pdfZib: ZibObject;
   /** The one that was in view when the pages were left. */
   firstPage: number;
@@ -102,7 +102,7 @@ export function PdfTextReader({ paneId, pdfZib, showPages, ...props }: PdfTextRe
   if (pages.length === 0) return <CenteredSpinner />;
   return (
     <div className="relative h-full">
-      <ReadingColumn ref={scroller} focusId={focusId}>
+      <ReadingColumn ref={scroller} focusId={focusId} takesFocus={props.takesFocus}>
         <article className="mx-auto max-w-[680px] select-text pb-[40vh] text-[16px] leading-[1.65]">
           {pages.map(({ pageNumber, paragraphs }) => (
             <section

@@ -24,18 +24,22 @@ import { addressOfWebSource, loadArticle, refreshArticle } from "./web_source.ts
 import "./article.css";
 
 /** A web page as an article, to be read without the web, marked and noted. */
-export function ArticleView({ paneId, zibId }: SourceViewProps): ReactElement | null {
+export function ArticleView({ paneId, takesFocus, zibId }: SourceViewProps): ReactElement | null {
   const source = useReactive(
     () => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId),
     [zibId],
     "ArticleView",
   );
-  return source ? <LoadedSource key={zibId} paneId={paneId} source={source} /> : null;
+  return source ? <LoadedSource key={zibId} paneId={paneId} source={source} takesFocus={takesFocus} /> : null;
+}
+
+interface LoadedSourceProps extends Pick<SourceViewProps, "paneId" | "takesFocus"> {
+  source: ZibObject;
 }
 
 type State = { content: DocumentFragment } | { failure: ArticleErrorKind } | "loading";
 
-function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject }): ReactElement {
+function LoadedSource({ paneId, source, takesFocus }: LoadedSourceProps): ReactElement {
   const scroller = useRef<HTMLDivElement>(null);
   const article = useRef<HTMLElement>(null);
   const [state, setState] = useState<State>("loading");
@@ -96,7 +100,7 @@ function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject })
   return (
     <div className="flex h-full flex-col">
       <div className="relative min-h-0 flex-1">
-        <ReadingColumn ref={scroller} focusId={focusId}>
+        <ReadingColumn ref={scroller} focusId={focusId} takesFocus={takesFocus}>
           <div className="mx-auto max-w-[680px] pb-[40vh]">
             <h1 className="font-[650] text-2xl text-balance">{title}</h1>
             <div className="mt-1.5 mb-6 flex items-center gap-2 text-ui zq-clr-content-tertiary">

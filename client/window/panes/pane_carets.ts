@@ -100,8 +100,8 @@ export async function goToPane(paneId: string | undefined, enter = enterFirstLin
   const zibId = paneId === SIDE_PANE ? sideDocument.getNonReactive() : panes.panes.get(paneId ?? "")?.zibId;
   if (!paneId || !zibId) return;
   panes.focus(paneId);
-  if (paneId !== SIDE_PANE && showsDrawing(zibId, panes.panes.get(paneId)?.prefix)) {
-    enterCanvas(paneId);
+  if (paneId !== SIDE_PANE && hasViewOfItsOwn(zibId, panes.panes.get(paneId)?.prefix)) {
+    enterView(paneId);
     return;
   }
   const left = caretsByPane.get(paneId);
@@ -118,8 +118,6 @@ export async function goToPane(paneId: string | undefined, enter = enterFirstLin
     }
     return;
   }
-  // What shows no outline takes the keyboard by itself.
-  if (paneId !== SIDE_PANE && hasViewOfItsOwn(zibId, panes.panes.get(paneId)?.prefix)) return;
   const pressed = nextPress(window);
   const focusedBefore = document.activeElement;
   const outline = await Promise.race([controllerOfPane(paneId, zibId), untilMissing(zibId)]);
@@ -157,13 +155,13 @@ function hasViewOfItsOwn(zibId: string, prefix: string | undefined): boolean {
   return sourceViews.viewOf(getZibCollection(currentKnowledgeBaseId()).findOne(zibId), prefix) !== undefined;
 }
 
-const showsDrawing = (zibId: string, prefix: string | undefined): boolean =>
-  !prefix && getZibCollection(currentKnowledgeBaseId()).findOne(zibId)?.isDrawing() === true;
+/** What has the keys of a drawing or a source in a pane, and not those of its bars. */
+export const KEYS_OF_VIEW = ":is(.drawing-canvas, [role=document])";
 
 /** One that is still to come takes the keyboard by itself, but not from a row that has it. */
-function enterCanvas(paneId: string): void {
-  const canvas = document.querySelector<HTMLElement>(`[data-pane-id="${paneId}"] .drawing-canvas`);
-  if (canvas) canvas.focus({ preventScroll: true });
+function enterView(paneId: string): void {
+  const view = document.querySelector<HTMLElement>(`[data-pane-id="${paneId}"] ${KEYS_OF_VIEW}`);
+  if (view) view.focus({ preventScroll: true });
   else leaveKeyboard();
 }
 

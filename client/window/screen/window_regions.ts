@@ -1,5 +1,5 @@
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
-import { goToPane } from "../panes/pane_carets.ts";
+import { goToPane, KEYS_OF_VIEW } from "../panes/pane_carets.ts";
 import { SIDE_PANE } from "../panes/pane_focus.ts";
 import { panes } from "../tabs/window_tabs.ts";
 
@@ -14,8 +14,10 @@ export function focusNextRegion(step: 1 | -1): void {
   const next = regions.at(at < 0 ? Math.min(0, step) : (at + step) % regions.length);
   if (!next) return;
   FocusManager.blurFocusedElement();
-  const paneId = next.matches("main") ? panes.focusedPaneId : SIDE_PANE;
-  if (paneId && next.querySelector(".outline")) {
+  const [paneId, content] = next.matches("main")
+    ? [panes.focusedPaneId, `.outline, ${KEYS_OF_VIEW}`]
+    : [SIDE_PANE, ".outline"];
+  if (paneId && next.querySelector(content)) {
     void goToPane(paneId);
     return;
   }
