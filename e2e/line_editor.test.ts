@@ -58,6 +58,15 @@ test.each<
     ["a", { i: "s" }, "x", cloze("b")],
     3,
   ],
+  ["the last word of a cloze anew", [cloze("a b"), "."], [2, 3], ["c", "d"], [cloze("a cd"), "."], 4],
+  [
+    "the last word of a cloze anew, once it is cut",
+    [cloze("a b")],
+    [2, 3],
+    ["Control+x", "c", "d"],
+    [cloze("a cd")],
+    4,
+  ],
   ["between two parts of a cloze", [cloze("H"), low, cloze("O")], 1, ["x"], [cloze("Hx"), low, cloze("O")], 2],
   [
     "the only letter of bold text anew",
@@ -87,6 +96,7 @@ test.each<[name: string, text: RichText, caret: number | [number, number], after
   ["between two references", [zib, zib], 1, [zib, "日本", zib], 3],
   ["over a selection with a reference", ["ab", zib, "cd"], [1, 4], ["a日本d"], 3],
   ["over a whole bold text", [bold("ab")], [0, 2], [bold("日本")], 2],
+  ["over the first word of a cloze", [cloze("a b")], [0, 1], [cloze("日本 b")], 2],
 ])("composes %s", async (_, text, caret, after, caretAfter) => {
   await show(text);
   await select(caret);

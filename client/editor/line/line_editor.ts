@@ -235,6 +235,7 @@ export class LineEditor {
   }
 
   private onMouseDown(event: MouseEvent): void {
+    this.core.correctedId = undefined;
     if (this.offer((plugin) => plugin.onMouseDown?.(event)) || event.button !== 0 || event.shiftKey) return;
     if (event.detail === 3) {
       event.preventDefault();

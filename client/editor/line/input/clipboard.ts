@@ -37,7 +37,9 @@ export function listenToClipboard(line: LineEditor, signal: AbortSignal): void {
     (event) => {
       if (!copySelection(line, event, !line.inputs.readOnly) || line.inputs.readOnly) return;
       line.endTyping();
-      deleteRange(line.core, line.core.selection!);
+      const { core } = line;
+      core.correctedId = core.text[core.selection!.anchor.path]?.elementId;
+      deleteRange(core, core.selection!);
     },
     { signal },
   );

@@ -1,7 +1,6 @@
-import { isBesideEnded, typeBesideEnded } from "../items/ended_marks.ts";
+import { isBesideEnded, typeBesideEnded, typeOverSelection } from "../items/ended_marks.ts";
 import { EMPTY_ITEM_PLACEHOLDER, isTextItem, isWorkInProgress, marksOnTextItem } from "../items/items.ts";
 import { LinearEditorSelection } from "../items/selection.ts";
-import { replaceSelection } from "../items/transforms.ts";
 import type { LineEditor } from "../line_editor.ts";
 import { halfWidth } from "./half_width.ts";
 import { typeSigns } from "./typing.ts";
@@ -40,7 +39,7 @@ export class Composition {
     // The browser would merge and remove elements itself. This event still allows to change them.
     if (selection && !selection.isCollapsed()) {
       line.endTyping();
-      replaceSelection(line.core, EMPTY_ITEM_PLACEHOLDER);
+      typeOverSelection(line.core, EMPTY_ITEM_PLACEHOLDER);
     }
     line.isDeleting = false;
     // It writes into the item that the caret stands in, so beside a link there must be one.

@@ -26,7 +26,15 @@ const wholeOf = (item: LinearItem | undefined): unknown =>
 /** In place of the selection, with the marks of the text there as far as they go on. */
 export function typeText(editor: LinearEditor, text: string): void {
   if (isBesideEnded(editor)) typeBesideEnded(editor, text);
-  else replaceSelection(editor, text);
+  else if (editor.selection?.isCollapsed()) replaceSelection(editor, text);
+  else typeOverSelection(editor, text);
+}
+
+/** Whoever writes the last words of a cloze or a link anew goes on within it. */
+export function typeOverSelection(editor: LinearEditor, text: string): void {
+  replaceSelection(editor, text);
+  const item = editor.selection && editor.text[editor.selection.anchor.path];
+  if (wholeOf(item) !== undefined) editor.correctedId = item!.elementId;
 }
 
 export function typeBesideEnded(editor: LinearEditor, text: string): void {
