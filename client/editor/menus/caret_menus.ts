@@ -17,7 +17,7 @@ import type { TextOwner } from "../outline/needs.ts";
 import { suggestionOfHit } from "../references/note_hits.tsx";
 import { type DayHit, findDays } from "./days.ts";
 import { addTag, type ChoiceAt, insertDay, insertEmoji, insertPortal, insertReference } from "./note_choices.ts";
-import { withNamedNoteFirst, withOfferBeforePartialHits } from "./offer_to_create.ts";
+import { withNamedNoteFirst, withNotesBeforeTheirFolders, withOfferBeforePartialHits } from "./offer_to_create.ts";
 import { noteAtCaret } from "./pending_reference.ts";
 import { type RecentChoices, recentPortals, recentReferences, recentTags } from "./recent_choices.ts";
 import { whenRecentWritingCanBeFound } from "./recent_writing.ts";
@@ -80,9 +80,10 @@ function noteMenu<Options extends TextMenuOptions>(
       (query) =>
         query === ""
           ? recent.hits(knowledgeBaseId)
-          : find(query, searchOptions).then((hits) =>
-              withOfferBeforePartialHits(withNamedNoteFirst(hits, String(query)), wanted),
-            ),
+          : find(query, searchOptions).then((hits) => {
+              const found = wanted === "reference" ? withNotesBeforeTheirFolders(hits) : hits;
+              return withOfferBeforePartialHits(withNamedNoteFirst(found, String(query)), wanted);
+            }),
       whenRecentWritingCanBeFound(knowledgeBaseId),
     ),
     toSuggestion: suggestionOfHit,

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { ZibType } from "#client/records/stored_codes.ts";
 import type { SearchHit } from "#client/search/search_hits.ts";
-import { withNamedNoteFirst, withOfferBeforePartialHits } from "./offer_to_create.ts";
+import { withNamedNoteFirst, withNotesBeforeTheirFolders, withOfferBeforePartialHits } from "./offer_to_create.ts";
 
 const found = [
   { type: "zib", text: "Biology of the cell", valueText: "", path: [] },
@@ -59,4 +59,15 @@ test("a new tag is offered before the lines that begin with its word, and behind
   line.text = "Urgent";
   expect(orderOf("urg")).toEqual(["Urgent", "urg", "Scenery"]);
   expect(orderOf("gent")).toEqual(["gent", "Scenery", "Urgent"]);
+  Object.assign(line, { text: "Team meeting 4 January", isDocument: true });
+  expect(orderOf("meeting")[0]).toBe("meeting");
+  line.text = "Meeting rooms";
+  expect(orderOf("meeting")[0]).toBe("Meeting rooms");
+});
+
+test("the note of a folder comes before it, and no other note of the same name", () => {
+  const other = { type: "zib", zibId: "other", text: "Heat pump", isDocument: true, path: [] };
+  const folder = { ...other, zibId: "folder", isFolder: true };
+  const note = { ...other, zibId: "note", path: [{ zibId: "folder", text: "Heat pump" }] };
+  expect(withNotesBeforeTheirFolders([folder, other, note] as never[])).toEqual([note, folder, other]);
 });

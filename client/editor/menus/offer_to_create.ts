@@ -11,9 +11,10 @@ export function withOfferBeforePartialHits(hits: readonly SearchHit[], wanted?: 
   if (!offer) return [...hits];
   const typed = queryWords(offer.text);
   const isOnlyMentioned = (hit: ZibHit) => {
-    // "##scene" means a tag, and not the line "Scene 1: the storm". "##urg" means the line "Urgent" in a list of tags.
-    if (wanted === "tag")
-      return isLine(hit) && !(beginsWith(offer.text, hit) && queryWords(hit.text).length <= typed.length);
+    // "##meeting" means a tag, and not the document "Team meeting 4 January".
+    if (wanted === "tag" && !beginsWith(offer.text, hit)) return !hit.isTag;
+    // Nor does "##scene" mean the line "Scene 1: the storm". "##urg" means the line "Urgent" in a list of tags.
+    if (wanted === "tag") return isLine(hit) && queryWords(hit.text).length > typed.length;
     return wanted === "reference" && (isSentenceWith(offer.text, hit) || isParagraphWith(offer.text, hit));
   };
   const isMeant = (hit: ZibHit) => hasAllWords(hit, typed) && !isOnlyMentioned(hit);
@@ -32,6 +33,19 @@ export function withNamedNoteFirst(hits: readonly SearchHit[], typed: string): S
     return hits.indexOf(hit) < firstPlain ? 1 : 3;
   };
   return hits.toSorted((one, other) => rankOf(one) - rankOf(other));
+}
+
+/** Many keep a project in a folder with a note of the same name. "[[Heat pump" means that note, though the folder stands higher. */
+export function withNotesBeforeTheirFolders(hits: readonly SearchHit[]): SearchHit[] {
+  const ordered = [...hits];
+  for (const folder of hits) {
+    if (folder.type !== "zib" || !folder.isFolder) continue;
+    const isItsNote = (hit: SearchHit) =>
+      hit.type === "zib" && hit.isDocument && hit.path.at(-1)?.zibId === folder.zibId && isNamed(hit, folder.text);
+    const [at, from] = [ordered.indexOf(folder), ordered.findIndex(isItsNote)];
+    if (from > at) ordered.splice(at, 0, ...ordered.splice(from, 1));
+  }
+  return ordered;
 }
 
 const isNamed = ({ text }: ZibHit, name: string) => normalizeSearchQuery(text) === normalizeSearchQuery(name);
