@@ -159,6 +159,26 @@ export class DocumentFind {
     return this.places[this.state.getNonReactive().currentMatch - 1];
   }
 
+  /** Behind the words of the current match, as a caret is placed. Nothing for one in a table. */
+  get endOfCurrent(): number | undefined {
+    const { current } = this;
+    if (!current || current.zibId !== current.node.zibId) return undefined;
+    const items = this.outline.texts.richTextOf(current.zibId).map((item) => {
+      const own = RichTextStore.textOfItem(item);
+      const text = own ?? RichTextStore.toString([item], { excludePins: true });
+      return { text, isWhole: own === undefined };
+    });
+    const { to } = findMatches(items.map(({ text }) => text).join(""), this.query, this)[current.index] ?? {};
+    if (to === undefined) return undefined;
+    let [at, offset] = [0, 0];
+    for (const { text, isWhole } of items) {
+      if (to <= at + text.length) return offset + (isWhole ? 1 : to - at);
+      at += text.length;
+      offset += isWhole ? 1 : text.length;
+    }
+    return offset;
+  }
+
   /** Answers whether the user was led to the current match since the last call, and not only scrolls past it. */
   takeWishToBeSeen(): boolean {
     const { isToBeSeen } = this;
@@ -308,6 +328,8 @@ export class DocumentFind {
     const { outline } = this;
     const needed = new Set(foundLines.flatMap(({ shownById, aboveIds }) => [shownById, ...aboveIds]));
     await getZibCollection(outline.notes.knowledgeBaseId).findManyAsync([...needed]);
+    // A line that was folded a moment ago is to be so afterwards.
+    await outline.writes.whenIdle();
     if (isOutdated()) return;
     const inSight = this.findPlaces().filter(({ node }) => node.portalId === outline.tree.rootId);
     const ids = new Set([...foundLines.map(({ shownById }) => shownById), ...inSight.map(({ node }) => node.zibId)]);

@@ -65,17 +65,17 @@ export function useFindBar({ outline, request }: FindBarProps) {
     // The next key is meant for that mode.
     flushSync(() => Tracker.flush());
   };
-  /** To where something was found, else back to where it was. */
-  const giveCaretBack = (found: FoundText | undefined) => {
+  /** Behind what was found, else back to where it was. */
+  const giveCaretBack = (found: FoundText | undefined, offset?: number) => {
     const { node, start, end } = cameFrom.current ?? {};
-    if (found) outline.focusOnChild(found.node.portalId, found.zibId);
+    if (found) outline.focusOnChild(found.node.portalId, found.zibId, offset);
     else if (node) outline.focus.focusOnZib(node.portalId, node.zibId, start, end);
   };
   /** Else the line that the application thinks is in use would take the caret back. */
   const noteFocus = (type: FocusContext) =>
     FocusManager.setFocusedElementId([...outline.focus.focusId, { type: FocusContext.CtrlF }, { type }]);
   const close = () => {
-    const found = find.current;
+    const [found, offset] = [find.current, find.endOfCurrent];
     openFindBars.delete(outline);
     // The next key belongs to the line, which a filter may have hidden until now.
     flushSync(() => Tracker.flush());
@@ -83,7 +83,7 @@ export function useFindBar({ outline, request }: FindBarProps) {
     const isSeen = found && !closedLineAbove(found.node, outline);
     const closed = !isSeen && cameFrom.current && closedLineAbove(cameFrom.current.node, outline);
     if (closed) outline.focus.focusOn(closed);
-    else giveCaretBack(isSeen ? found : undefined);
+    else giveCaretBack(isSeen ? found : undefined, offset);
   };
   const canReplace = state.numMatches > 0 && find.query.trim() !== "" && !outline.readOnly;
   const replaceAll = async () => {
@@ -107,7 +107,7 @@ export function useFindBar({ outline, request }: FindBarProps) {
     } else if (step) find.step(step);
     else if (key === "Escape") close();
     else if (key === "Tab" && mode === FILTER_REPLACE) (isInFind ? replaceField : findField).current?.focus();
-    else if (key === "Tab" && isInFind) giveCaretBack(find.current);
+    else if (key === "Tab" && isInFind) giveCaretBack(find.current, find.endOfCurrent);
     else if (key === "Backspace" && isInFind && query === "") find.choose(state.chosenFilters.slice(0, -1));
     else if (hasMod && letterOfKey(event) === "f")
       setMode(modesInOrder[(modesInOrder.indexOf(mode) + 1) % modesInOrder.length]);
