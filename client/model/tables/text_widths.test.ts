@@ -10,5 +10,7 @@ test("columns are as wide as their texts, and all of them fit on the page", () =
   expect(widthsOfTexts([["Meaning", short]], 2)).toEqual([96, 80]);
   const [word, ...others] = widthsOfTexts([["Pronunciation", long.repeat(9), long.repeat(9), long.repeat(9)]], 4);
   expect(word).toBe(156);
-  expect(others.reduce((sum, width) => sum + width, 156)).toBeLessThanOrEqual(700);
+  expect(others.reduce((sum, width) => sum + width, 156)).toBeLessThanOrEqual(692);
+  const words = ["Councillor", "Frauenburg", "Correspondence", "Handwriting", "Astronomer", "Manuscript"];
+  expect(widthsOfTexts([words], 6)).toEqual([126, 126, 160, 136, 126, 126]);
 });

@@ -12,11 +12,11 @@ const WIDEST_WORD = 160;
 /** More than that is easier to read in several rows. */
 const WIDEST = 420;
 /** Of a document in a usual window. */
-const PAGE = 700;
+const PAGE = 692;
 
 /**
- * For a new table, which nobody can measure yet: as wide as its texts, as far as the page has room, and not narrower than their words if
- * that can be.
+ * For a new table, which nobody can measure yet: as wide as its texts, as far as the page has room, and not narrower than their words.
+ * Where the page has no room for these, the table is moved sideways.
  */
 export function widthsOfTexts(
   rows: readonly (readonly (string | RichText)[])[],
@@ -34,7 +34,7 @@ export function widthsOfTexts(
   const widths = wanted.map((width) => Math.max(NARROWEST, Math.floor(width * scale)));
 
   const ofWords = columns.map((texts) => Math.min(WIDEST_WORD, widthOf(texts, /[\s-]/, LETTER_OF_WORD)));
-  if (sumOf(ofWords) > PAGE) return widths;
+  if (sumOf(ofWords) > PAGE) return widths.map((width, i) => Math.max(width, ofWords[i]!));
   const spare = widths.map((width, i) => Math.max(0, width - ofWords[i]!));
   const lacking = Math.max(0, sumOf(widths.map((width, i) => Math.max(width, ofWords[i]!))) - PAGE);
   return widths.map((width, i) =>
