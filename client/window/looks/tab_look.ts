@@ -1,4 +1,5 @@
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { titlesOfScreens } from "#client/ui/registries/screen_titles.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
@@ -43,5 +44,8 @@ export function lookOfTab({ id, screenPath, windowString, cachedTitle }: Tab): {
 export function lookOfPane(pane: PaneContent | undefined): { title?: string; icon: Icon } {
   const zib = pane && findZib(pane.zibId);
   const view = pane && sourceViews.viewOf(zib, pane.prefix);
-  return { title: zib && (view?.titleOf?.(zib, pane.slug) ?? titleOrUntitled(zib)), icon: view?.icon ?? iconOf(zib) };
+  return {
+    title: zib && (view?.titleOf?.(zib, pane.slug) ?? titleOrUntitledAsyncReactive(zib)),
+    icon: view?.icon ?? iconOf(zib),
+  };
 }

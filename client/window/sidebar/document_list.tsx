@@ -10,7 +10,7 @@ import {
   useState,
 } from "react";
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
-import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -175,6 +175,11 @@ interface DocumentRowProps extends ListedDocument {
 function DocumentRow(props: DocumentRowProps): ReactElement {
   const { document, depth, isCurrent, isOpen, isDropTarget, onPress, onMove } = props;
   const zib = useZib(document.zibId);
+  const title = useReactive(
+    () => zib && titleOrUntitledAsyncReactive(zib.reactOnUpdates() ?? zib),
+    [zib],
+    "titleOfDocumentRow",
+  );
   const DocumentIcon = iconOf(zib, document.isFolder, document.toggledOpen);
   const Chevron = document.toggledOpen ? ChevronDownIcon : ChevronRightIcon;
   const toggle = () =>
@@ -207,8 +212,8 @@ function DocumentRow(props: DocumentRowProps): ReactElement {
         onKeyDown={onKeyDown}
       >
         <DocumentIcon size={16} />
-        <span className="min-w-0 flex-1 truncate" title={zib && titleOrUntitled(zib)}>
-          {zib && titleOrUntitled(zib)}
+        <span className="min-w-0 flex-1 truncate" title={title}>
+          {title}
         </span>
       </button>
       {document.isFolder && (
