@@ -79,6 +79,13 @@ const actions: Record<string, (find: Find, id: Id) => Promise<unknown>> = {
   "changing the type of a property": async (find) => (await find("value")).setType(ZibType.CONCEPT),
   "beginning to be a property": async (find) => (await find("value")).setZibTypeAndCardDirectionForSlotInstance(),
   "writing a property": async (find, id) => (await find("instance")).setSlotValue(id("property"), [id("option")]),
+  "taking over the nearest value of a property": async (find, id) => {
+    await (await find("option")).update({ type_parents: { [id("elsewhere")]: { t: true } } });
+    const { createChildZib } = await import("./zib/new_zib.ts");
+    const line = await createChildZib(await find("instance"));
+    const value = await line.inferredValueForSlotPointingAtTag(await find("elsewhere"));
+    await line.update({ key: [value ? "taken over" : "nothing"] });
+  },
   merging: async (find) => (await find("a")).mergeAll([await find("elsewhere")], { askAboutValues: false }),
 };
 

@@ -2,6 +2,7 @@ import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { openLines } from "../lines/needs.ts";
+import { loadReferencedZibs } from "../rich_text/plain_text.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -42,6 +43,8 @@ export async function moveReferences(
 
 /** The survivor's own texts would lead to itself, and say all of its words there. */
 async function nameInWords(survivor: ZibObject, mergedIds: ReadonlySet<string>): Promise<void> {
+  // Names within their names, too.
+  await loadReferencedZibs(survivor.getText(), survivor.owner);
   const inWords = (text: RichText) =>
     RichTextStore.remapZibReferencesAndInlineLinks(text, (element) => {
       if (RichTextStore.isRichTextZibReferenceItem(element))

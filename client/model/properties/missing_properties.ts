@@ -51,7 +51,7 @@ defineZibMethods<MissingProperties>(
       const outlines = await graph.allPortalsAndDocumentsVisibleInIds(this[X_NUMBER_ID] ?? 0);
       const handled = new Set<string>();
       const addTo = async (zib: ZibObject, ofTags?: ZibObject[]) => {
-        const before = (await zib.childrenZibAsync()).filter((child) => child.isSlotProperty());
+        const before = await propertiesAmong(await zib.childrenZibAsync());
         for (const slot of await zib.potentialSlotsAsync(ofTags, { onlyFirstLevelSlots: true })) {
           if (handled.has(slot._id)) continue;
           handled.add(slot._id);
@@ -83,7 +83,7 @@ defineZibMethods<MissingProperties>(
       const isInstance = (zib: ZibObject) => zib._id !== this._id && zib.typeParentsInclude(targetTag._id);
       const path = await this.getAncestorsAsync();
       const children = await Promise.all(path.map((ancestor) => ancestor.childrenZibAsync()));
-      const properties = children.flat().filter((child) => child.isSlotProperty());
+      const properties = await propertiesAmong(children.flat());
       for (const zib of [...path, ...properties]) {
         if (isInstance(zib)) return zib;
         const found = (await zib.zibsBeingReferencedAsync()).find(isInstance);
@@ -93,6 +93,12 @@ defineZibMethods<MissingProperties>(
     },
   },
 );
+
+/** Also of tags that nobody has looked at since the start. */
+async function propertiesAmong(zibs: readonly ZibObject[]): Promise<ZibObject[]> {
+  const slots = await Promise.all(zibs.map((zib) => zib.getSlotThisRepresentsAsync()));
+  return zibs.filter((_, at) => slots[at]);
+}
 
 /** A powerup's properties are for those who have the powerup itself. */
 const isOfferedTo = (zib: ZibObject) => (tag: ZibObject) => !tag[REPRESENTS_POWERUP] || zib.typeParentsInclude(tag._id);
