@@ -192,6 +192,12 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
     line.view.drawDecorations();
   }
 
+  /** Enter and Tab can move the line out of its list, or back into it. Only once that is written, it counts as what it is. */
+  async function drawOnceMoved(): Promise<void> {
+    await getActiveOrFirstHierarchyEditorTree()?.controller.writes.whenIdle();
+    if (!line.isDisposed && line.view.hasNativeFocus) line.view.drawDecorations();
+  }
+
   return {
     getDecorations(items, output) {
       const back = offered();
@@ -218,6 +224,7 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
       }, REST_MS);
     },
     onKeyDown(event) {
+      if (event.key.length > 1 && line.core.length === 0) setTimeout(drawOnceMoved);
       const isPlain = !event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
       if (!isPlain || (event.key !== "Tab" && event.key !== " ")) return false;
       const back = offered();
