@@ -58,6 +58,7 @@ const beside = (item: object) => ({
 test.each([
   ["a line", { key: ["a"] }, ""],
   ["one whose back is still empty", { key: ["a"], value: [] }, ""],
+  ["one whose back is a blank", { key: ["a"], value: [" "] }, ""],
   ["one with a hint alone", { key: ["a"], value: [{ i: "m", text: "hint", backHint: true }] }, ""],
   ["front and back", { key: ["a"], value: ["b"] }, "f"],
   ["both directions", { key: ["a"], value: ["b"], enableBackSR: true }, "b f"],

@@ -78,14 +78,14 @@ export async function hasOnlyEmptyAnswerLines(zib: ZibObject): Promise<boolean> 
 }
 
 function hasFrontAndBack(zib: ZibObject): boolean {
-  return !RichTextStore.empty(zib.key) && (hasText(zib.value) || isMultiLineCard(zib));
+  return hasText(zib.key) && (hasText(zib.value) || isMultiLineCard(zib));
 }
 
-/** A hint beside the delimiter is no answer. */
+/** Neither a hint nor a blank beside the delimiter is an answer. */
 function hasText(value: RichText | null | undefined): boolean {
   const isHint = (item: RichText[number]) =>
     typeof item === "object" && item.i === "m" && !!(item.frontHint || item.backHint || item.multilineHint);
-  return !!value && !RichTextStore.empty(value.filter((item) => !isHint(item)));
+  return !!value && !RichTextStore.empty(RichTextStore.trim(value.filter((item) => !isHint(item))));
 }
 
 function canHaveCards(zib: ZibObject): boolean {

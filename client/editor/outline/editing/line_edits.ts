@@ -436,17 +436,16 @@ export class LineEdits {
 }
 
 function isRightBehindDelimiter(items: readonly LinearItem[], caret: number): boolean {
-  return (
-    sliceItems(items, 0, caret).findLast((item) => !isTextItem(item) || !isWithoutText(item))?.i ===
-    RichTextElementKind.CARD_DELIMITER
-  );
+  // People type a blank there.
+  return sliceItems(items, 0, caret).findLast((item) => !isBlankItem(item))?.i === RichTextElementKind.CARD_DELIMITER;
 }
 
 function isOnlyDelimiter(items: readonly LinearItem[]): boolean {
-  const isBlank = (item: LinearItem) => isTextItem(item) && (isWithoutText(item) || item.text.trim() === "");
-  const others = items.filter((item) => !isBlank(item));
+  const others = items.filter((item) => !isBlankItem(item));
   return others.length === 1 && others[0].i === RichTextElementKind.CARD_DELIMITER;
 }
+
+const isBlankItem = (item: LinearItem) => isTextItem(item) && (isWithoutText(item) || item.text.trim() === "");
 
 /** A line has one delimiter, so behind one the second text loses its own. */
 function joinTexts(first: RichText, { key, value }: LineText): RichText {
