@@ -4,6 +4,14 @@ import { CardProvider } from "./card_provider.ts";
 
 const NUM_SAMPLED_CARDS = 10;
 
+/** Cards that got their places at once. */
+export interface SourceCluster {
+  /** Absent where a card is related to none before it. */
+  id?: number;
+  how: "recent" | "extra";
+  cards: readonly CardItem[];
+}
+
 /**
  * Brings related cards together: what comes next is the cluster that most of the cards before belong to. A card that is
  * related to none of them begins something new.
@@ -21,6 +29,8 @@ export class ClustererCardProvider extends CardProvider {
   private readonly cardsByZib = new CardLookup((item) => [item.q[X_NUMBER_ID] ?? 0]);
   /** How many settled cards belong to each cluster. The first one met stands first. */
   private readonly relatednessCounts = new Map<number, number>();
+  /** By card, for people who look into how a queue chooses. */
+  private readonly sourceClusters = new Map<string, SourceCluster>();
 
   constructor(private readonly random: () => number = Math.random) {
     super();
@@ -62,6 +72,11 @@ export class ClustererCardProvider extends CardProvider {
     else this.nextCards = withoutItem(this.nextCards, item);
   }
 
+  /** With what the card came. Nothing while it has no place. */
+  sourceClusterOf({ cardId }: CardItem): SourceCluster | undefined {
+    return this.sourceClusters.get(cardId);
+  }
+
   /** For the user to choose from: of some cards, the largest cluster each that is a topic. */
   randomlySampleClusters(isTopic: (clusterId: number) => boolean): Topic[] {
     const cards = this.allCards();
@@ -79,29 +94,37 @@ export class ClustererCardProvider extends CardProvider {
   setNextClusterAndLoadCards(clusterId: number): void {
     this.relatednessCounts.clear();
     this.addCards(this.nextCards);
-    this.place([...this.cardsByCluster.get(clusterId)]);
+    this.placeCluster(clusterId);
   }
 
   private settle(count: number): void {
     while (this.nextCards.length < count && this.unplaced.size > 0) {
-      const cluster = this.selectNextCluster();
-      this.place(cluster ? [...cluster] : [this.unplaced.values().next().value!]);
+      const clusterId = this.selectNextCluster();
+      if (clusterId === undefined) this.place([this.unplaced.values().next().value!]);
+      else this.placeCluster(clusterId);
     }
   }
 
-  private selectNextCluster(): ReadonlySet<CardItem> | undefined {
-    let best: { count: number; cards: ReadonlySet<CardItem> } | undefined;
+  private selectNextCluster(): number | undefined {
+    let best: { cluster: number; count: number; cards: ReadonlySet<CardItem> } | undefined;
     for (const [cluster, count] of this.relatednessCounts) {
       const cards = this.cardsByCluster.get(cluster);
       const isBetter = !best || count > best.count || (count === best.count && cards.size > best.cards.size);
       if (cards.size === 0) this.relatednessCounts.delete(cluster);
-      else if (isBetter) best = { count, cards };
+      else if (isBetter) best = { cluster, count, cards };
     }
-    return best?.cards;
+    return best?.cluster;
   }
 
-  private place(cards: readonly CardItem[]): void {
+  private placeCluster(id: number): void {
+    this.place([...this.cardsByCluster.get(id)], { id, how: "recent" });
+  }
+
+  private place(cards: readonly CardItem[], source: Omit<SourceCluster, "cards"> = { how: "extra" }): void {
+    const start = this.nextCards.length;
     for (const item of inTreeOrder(cards)) this.addCardWithDependenciesFirst(item);
+    const cluster = { ...source, cards: this.nextCards.slice(start) };
+    for (const { cardId } of cluster.cards) this.sourceClusters.set(cardId, cluster);
   }
 
   private addCardWithDependenciesFirst(card: CardItem): void {

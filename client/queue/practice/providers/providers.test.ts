@@ -72,6 +72,17 @@ test.each<[string, () => CardProvider, Partial<ChainRules>]>([
   expect([popped.length, new Set(popped).size, head.numRemainingCards()]).toEqual([11, 11, 0]);
 });
 
+test("a card tells with which cluster it came", () => {
+  const leaf = new ClustererCardProvider(seeded(7));
+  leaf.addCards(["d a.f", "d b.f", "d c.f"].map(card));
+  const sources = leaf.peekNextCards(3).map((item) => leaf.sourceClusterOf(item as CardItem)!);
+  expect(sources.map(({ cards, how, id }) => [how, id, cards.length])).toEqual([
+    ["extra", undefined, 1],
+    ["recent", numberOf("d"), 2],
+    ["recent", numberOf("d"), 2],
+  ]);
+});
+
 test("the other direction of a note waits until all others are done, behind one question", () => {
   const { buried, head, pop, popSome, world } = chainOver(new InOrderCardProvider());
   head.addCards(["c.f", "a.f", "a.b", "b.f", "b.b", "exam.f", "exam.b", "c.b"].map(card));
