@@ -778,3 +778,17 @@ test("days are typed into selected cells and into open calendars, and the arrow 
   await press(page, "Tab", "Enter", "ArrowRight", "Enter");
   await shown("Name|Column 1|Column 2", "|May 4th, 1791*|", "|March 12th, 1799|500", "|June 6th, 1801|");
 });
+
+test("right after a start, a table is copied with the days that nobody has looked at since", async () => {
+  await beginTable("Loans");
+  await press(page, "ArrowRight", "ArrowUp", "Enter");
+  await choose("Type", "Date");
+  await press(page, "ArrowDown", "ArrowLeft");
+  const rows = Array.from({ length: 60 }, (_, i) => `book ${i}\t${1900 + i}-06-15`).join("\n");
+  await paste(page, { "text/plain": rows });
+  await page.locator(".outline-table-cell.is-active", { hasText: "1959" }).waitFor();
+  await reload(page);
+  await page.locator(".outline-table-cell", { hasText: "book 59" }).click();
+  await press(page, "Escape", "Control+a", "Shift+ArrowLeft");
+  await expect.poll(async () => (await copy())["text/plain"]).toBe(rows);
+});

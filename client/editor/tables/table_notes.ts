@@ -3,7 +3,7 @@ import type { LineLook } from "#client/editor/outline/notes/notes_port.ts";
 import { formatOfZib } from "#client/editor/outline/notes/zib_look.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
-import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { loadReferencedZibs, richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { type CellFormat, formatOfCell } from "#client/model/tables/cell_formats.ts";
 import {
   cellsOfRow,
@@ -130,10 +130,14 @@ export class TableNotes {
     const lists = cells.flat().filter((cell) => cell.numChildren() > 0);
     // Their options. The rows stand below the tag.
     const columns = this.data?.columns.filter((column) => column !== this.data!.tag) ?? [];
-    await Promise.all([
-      ...lists.map((cell) => cell.portalContext(cell._id).getOpenDescendantsSortedAsync()),
+    const [lines] = await Promise.all([
+      Promise.all(lists.map((cell) => cell.portalContext(cell._id).getOpenDescendantsSortedAsync())),
       ...columns.map((column) => column.childrenZibAsync()),
     ]);
+    // Days and persons, without which copied cells would be empty.
+    const rows = missing.flatMap((id) => this.find(id) ?? []);
+    const texts = [rows, ...cells, ...lines].flat().flatMap((zib) => zib.getText());
+    await loadReferencedZibs(texts, this.outline.notes.knowledgeBaseId);
     for (const id of missing) {
       this.cellsByRow.delete(id);
       this.loadedRows.add(id);

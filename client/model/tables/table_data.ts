@@ -6,6 +6,7 @@ import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { inSlices, TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { FIRST_ORDER_KEY } from "../order_keys.ts";
 import { isRichTextZibReferenceItem } from "../rich_text/elements.ts";
+import { loadReferencedZibs } from "../rich_text/plain_text.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -134,9 +135,12 @@ export async function notesInTable(table: ZibObject): Promise<ZibObject[]> {
 /** Brings into memory what `textsOfTable` answers from. */
 export async function loadTableTexts(table: ZibObject): Promise<void> {
   await Promise.all([loadTableData(table), table.directlyIncludedZibAsync()]);
-  await inSlices(await getZibCollection(table.owner).findManyAsync(rowsOfTable(table)), (row) =>
-    row.allDescendantsAsync(),
-  );
+  const texts: RichText[] = [];
+  await inSlices(await getZibCollection(table.owner).findManyAsync(rowsOfTable(table)), async (row) => {
+    for (const zib of [row, ...(await row.allDescendantsAsync())]) texts.push(zib.getText());
+  });
+  // Also the days and persons that they name.
+  await loadReferencedZibs(texts.flat(), table.owner);
 }
 
 /**
