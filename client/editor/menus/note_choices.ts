@@ -1,4 +1,5 @@
-import { findDayTitled, getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
+import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
+import { findDayTitled } from "#client/model/daily/titled_day.ts";
 import { keepAsPage } from "#client/model/documents/where_shown.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";

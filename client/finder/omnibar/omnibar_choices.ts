@@ -1,4 +1,5 @@
-import { findDayTitled, getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { findDayTitled } from "#client/model/daily/titled_day.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import { askToUnshare } from "#client/model/moves/ask_to_unshare.ts";
 import { createZib, getZibCollection } from "#client/model/zib/zib_collection.ts";

@@ -27,8 +27,9 @@ test("a day has one document, in its place among the others, also after a restar
   expect(days).toEqual(["2026-03-11", "2026-03-10", "2026-03-09", "2025-12-31"]);
   expect([one!.key, one!.isTaggedAsDocument()]).toEqual([["March 9th, 2026"], true]);
   // Who types its title means this one. "9 March" may be a title of something else.
-  expect(await first.findDayTitled(" March 9th, 2026", "userA")).toBe(one);
-  expect(await first.findDayTitled("9 March", "userA")).toBeUndefined();
+  const { findDayTitled } = await import("./titled_day.ts");
+  expect(await findDayTitled(" March 9th, 2026", "userA")).toBe(one);
+  expect(await findDayTitled("9 March", "userA")).toBeUndefined();
 
   const { documents, hasMore } = first.earlierDailyDocuments((await open("2026-03-11"))!, 2);
   expect([documents.map(first.dayOfDailyDocument), hasMore]).toEqual([["2026-03-10", "2026-03-09"], true]);

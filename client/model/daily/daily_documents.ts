@@ -71,13 +71,6 @@ export async function getOrCreateDailyDocument(
   });
 }
 
-/** The page of a day whose title somebody has typed as days are called here. It is made when there is none. */
-export async function findDayTitled(title: string, owner = currentKnowledgeBaseId()): Promise<ZibObject | undefined> {
-  const { dayOfTitle } = await import("./day_title.ts");
-  const day = dayOfTitle(title.trim(), await getDateFormatFromDb());
-  return day && getOrCreateDailyDocument(day, owner);
-}
-
 /** The day of a daily document, such as "2026-03-09". */
 export function dayOfDailyDocument(zib: ZibObject): string | undefined {
   return zib.getPowerupProperty(DailyDocument, DATE);
