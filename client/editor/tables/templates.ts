@@ -1,11 +1,11 @@
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
-import { openNewTemplate } from "#client/model/templates/new_template.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { openNewTemplate } from "../outline/badges/new_template.ts";
 import { chooseTag } from "./note_question.ts";
 
 /** For the tag of the line or document. Where it has none, or several, the user says which. */

@@ -109,7 +109,7 @@ const isTag = (zib: ZibObject) => zib.hasPowerup(BuiltInPowerupCode.UsedAsTag) |
 const newTemplate = (tag: ZibObject): MenuEntry => ({
   label: translate("New Template"),
   artwork: TextDocumentIcon,
-  action: async () => (await import("#client/model/templates/new_template.ts")).openNewTemplate(tag),
+  action: async () => (await import("#client/editor/outline/badges/new_template.ts")).openNewTemplate(tag),
 });
 
 const tagEntry = (zib: ZibObject): MenuEntry => ({

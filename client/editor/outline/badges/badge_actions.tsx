@@ -2,7 +2,6 @@ import type { ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { powerupOnlyProgrammaticTagging } from "#client/model/powerups/registry.ts";
-import { openNewTemplate } from "#client/model/templates/new_template.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -22,6 +21,7 @@ import { lightUp } from "../view/glow.ts";
 import { showAllChildren, showDescendant, showParent } from "./hidden_children.ts";
 import { HiddenChildrenPopup } from "./hidden_children_popup.tsx";
 import { findBacklinks } from "./line_backlinks.ts";
+import { openNewTemplate } from "./new_template.ts";
 import { TemplateFields } from "./template_fields.tsx";
 
 /** What refers to a note, the last edited first. */
