@@ -93,15 +93,28 @@ export async function showImportOutcome(outcome: ImportOutcome): Promise<void> {
     sessionStorage.setItem(STORED, JSON.stringify({ ...outcome, isLarge: false }));
     return;
   }
+  const pressed = nextKeyOrPress();
   // Else the document opens as an empty one.
   await waitForWorkerWrites();
+  let action: { label: string; run(): void } | undefined;
   try {
     const document = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(outcome.documentId);
-    await document?.goToZib();
+    // Whoever writes on since the dialog has closed would do so in the document that opens.
+    if (document && pressed.aborted) action = { label: translate("Show"), run: () => void document.goToZib() };
+    else await document?.goToZib();
   } finally {
     // While a large document opens, nothing is drawn, and the time of the message would run out unseen.
-    toast.success(outcome.text, { autoClose: outcome.isToBeRead ? TIME_TO_READ_MS : TIME_TO_NOTICE_MS });
+    toast.success(outcome.text, { autoClose: outcome.isToBeRead ? TIME_TO_READ_MS : TIME_TO_NOTICE_MS, action });
   }
+}
+
+/** Aborted by it. */
+function nextKeyOrPress(): AbortSignal {
+  const controller = new AbortController();
+  const { signal } = controller;
+  for (const event of ["keydown", "pointerdown"])
+    window.addEventListener(event, () => controller.abort(), { capture: true, signal });
+  return signal;
 }
 
 /** After a large import has loaded the windows anew. */
