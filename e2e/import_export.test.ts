@@ -276,6 +276,7 @@ test("what is written while an import hangs is told of in time, and stored once 
   await change("changed meanwhile");
   const isTold = page.getByText("The import was stopped").waitFor();
   await stop.click();
+  await other.locator("[data-test=confirm-accept]").click();
   await isTold;
   await expect.poll(texts).toContain("changed meanwhile");
   expect(await page.getByRole("dialog").count()).toBe(0);

@@ -2,8 +2,31 @@ import { translate } from "#client/runtime/translate.ts";
 import { closePopup, PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { ImportProgress } from "./import_progress.tsx";
 
-/** While another window imports, this one can read nothing: it shows how far that is, and nothing closes it before its end. */
+const QUIET_MS = 2000;
+let typing = new AbortController();
+
+/**
+ * While another window imports, this one can read nothing: it shows how far that is, and nothing closes it before its end. What is open
+ * can be written in all the while, so it waits until nobody types.
+ */
 export function showImportScreen(): void {
+  typing.abort();
+  typing = new AbortController();
+  const { signal } = typing;
+  let timer: ReturnType<typeof setTimeout>;
+  const waitAnew = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      typing.abort();
+      openScreen();
+    }, QUIET_MS);
+  };
+  signal.addEventListener("abort", () => clearTimeout(timer));
+  window.addEventListener("keydown", waitAnew, { capture: true, signal });
+  waitAnew();
+}
+
+function openScreen(): void {
   const options = {
     title: translate("Import"),
     width: 480,
@@ -15,4 +38,7 @@ export function showImportScreen(): void {
   setPopupContent(<ImportProgress />, options, PopupHostId.IMPORT_SCREEN);
 }
 
-export const hideImportScreen = () => closePopup(true, false, PopupHostId.IMPORT_SCREEN);
+export function hideImportScreen(): Promise<void> {
+  typing.abort();
+  return closePopup(true, false, PopupHostId.IMPORT_SCREEN);
+}
