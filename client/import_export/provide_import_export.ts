@@ -58,7 +58,7 @@ export function provideImportExport(): void {
     export: {
       action: {
         opens: true,
-        run: async ({ document }) => (await import("./dialog/export_dialog.tsx")).openExportPopup(document),
+        run: async ({ document }) => (await import("./dialog/export_dialog.tsx")).exportFromHere(document),
       },
     },
   });

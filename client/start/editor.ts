@@ -3,9 +3,11 @@ import { outlineAdditions } from "#client/editor/outline/needs.ts";
 import { provideOutline } from "#client/editor/outline/provide_outline.ts";
 import { provideCommands } from "#client/editor/provide_commands.ts";
 import { leftDocuments } from "#client/finder/needs.ts";
+import { documentOnScreen } from "#client/import_export/needs.ts";
 import { leftDocumentIds } from "#client/window/documents/left_places.ts";
+import { openDocumentIds } from "#client/window/tabs/window_tabs.ts";
 import { provide } from "#libs/shared/service.ts";
-import { provideAgentPlace } from "./feature_places/agent_place.ts";
+import { isShowingDocuments, provideAgentPlace } from "./feature_places/agent_place.ts";
 import { provideCardPlaces } from "./feature_places/card_places.ts";
 import { provideCourseTools } from "./feature_places/course_tools.ts";
 import { provideDeveloperTools } from "./feature_places/developer_tools.ts";
@@ -41,4 +43,5 @@ export function provideEditor(): void {
   provideCommands();
   translatePrompts();
   provide(leftDocuments, { ids: leftDocumentIds });
+  provide(documentOnScreen, { id: () => (isShowingDocuments() ? openDocumentIds()[0] : undefined) });
 }

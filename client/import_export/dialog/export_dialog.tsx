@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
@@ -13,6 +14,12 @@ import { StickyFooter } from "#client/ui/popups/dialog.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { exportFormats, exportZib, FormatterName } from "../export/export_zib.ts";
+import { documentOnScreen } from "../needs.ts";
+
+/** For the command. `document`: the one whose outline is open. */
+export async function exportFromHere(document?: ZibObject): Promise<void> {
+  openExportPopup(document ?? (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(documentOnScreen().id())));
+}
 
 /** `document`: the one that is open, which can be exported alone. */
 export function openExportPopup(document?: ZibObject, knowledgeBaseId = currentKnowledgeBaseId()): void {

@@ -178,7 +178,7 @@ export function provideAgentPlace(): void {
   });
 }
 
-const isShowingDocuments = () => /^With(out)?TabIdDocumentTree\.show$/.test(router.current().name ?? "");
+export const isShowingDocuments = () => /^With(out)?TabIdDocumentTree\.show$/.test(router.current().name ?? "");
 
 /** Elsewhere the chat has the window to itself. */
 const isAboutNotes = () => getRightSidebarRouteInfo().enableAIChatOnRoute;
