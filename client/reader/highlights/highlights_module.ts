@@ -73,7 +73,7 @@ export class PdfHighlightsSubmodule {
 
   /** Nothing for a selection that lies on no page. */
   async addTextHighlight(
-    { rects, ...content }: PdfTextSelection,
+    { rects, rows: _rows, ...content }: PdfTextSelection,
     color?: HighlightColorName,
   ): Promise<ZibObject | undefined> {
     const position = positionOfTextRects(rects, this.pdf.renderer.getPDFPageNumberToWorkspaceRect());

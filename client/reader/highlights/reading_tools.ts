@@ -217,7 +217,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
 
   /** The selected words, or what the open highlight marks: an area is an image. */
   async copySelection(): Promise<void> {
-    const selected = this.text.selection.getNonReactive()?.text;
+    const selected = this.text.selection.getNonReactive()?.rows;
     const { content, zib } = this.openHighlight.getNonReactive() ?? {};
     if (!selected && content?.imageUrl) return copyAsImage(await readStoredFile(content.imageUrl, zib!.owner));
     const text = selected || content?.text;

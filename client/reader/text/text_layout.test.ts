@@ -120,6 +120,36 @@ test("paragraphs are told apart without a gap, and go on in the next column", ()
   ]);
 });
 
+test("other programs get a line for each paragraph and each row of a table", () => {
+  const cell = { hasEOL: false };
+  const page = layoutOf(
+    [0, 0, "Heart sizes"],
+    [0, 30, "The heart grows with its load, as"],
+    [0, 42, "a muscle does, and its chambers be-"],
+    [0, 54, "come wide."],
+    [0, 80, "Level", cell],
+    [25, 80, " ", { ...cell, width: 30 }],
+    [55, 80, "normal"],
+    [0, 92, "aorta", cell],
+    [25, 92, " ", { ...cell, width: 30 }],
+    [55, 92, "20 mm"],
+    // Far apart, the cells of a row are lines of their own.
+    [0, 104, "atrium", cell],
+    [90, 104, "30 mm"],
+  );
+  const [start, end] = [
+    { boxIndex: 0, charIndex: 6 },
+    { boxIndex: 11, charIndex: 2 },
+  ];
+  expect(page.rowsBetweenCursors(start, end).split("\n")).toEqual([
+    "sizes",
+    "The heart grows with its load, as a muscle does, and its chambers become wide.",
+    "Level normal",
+    "aorta 20 mm",
+    "atrium 30",
+  ]);
+});
+
 test("what belongs to a selection: its paragraph without the heading, its point without the others", () => {
   const page = layoutOf(
     [0, 0, "Discovery of drugs"],

@@ -158,6 +158,33 @@ export class PdfTextLayout {
     return text;
   }
 
+  /** For other programs: each paragraph is a line, and so is each row of a table. */
+  rowsBetweenCursors(start: PdfTextCursor, end: PdfTextCursor): string {
+    const rows: string[] = [];
+    let before: Line | undefined;
+    for (let boxIndex = start.boxIndex; boxIndex <= end.boxIndex; boxIndex++) {
+      const line = this.lineOfBox.get(boxIndex)!;
+      const isBeside = before && before !== line && areBeside(before.rect, line.rect);
+      const goesOn = before === line || isBeside || (before && this.isOneParagraph(before, line));
+      const from = { boxIndex, charIndex: boxIndex === start.boxIndex ? start.charIndex : 0 };
+      const to = { boxIndex, charIndex: boxIndex === end.boxIndex ? end.charIndex : this.lettersOf(boxIndex).length };
+      const text = this.extractTextBetweenCursors(from, to);
+      if (goesOn) rows.push(rows.pop()! + (isBeside ? " " : "") + text);
+      else rows.push(text);
+      before = line;
+    }
+    return rows
+      .map((row) => cleanPdfText(row))
+      .filter(Boolean)
+      .join("\n");
+  }
+
+  private isOneParagraph(line: Line, next: Line): boolean {
+    const isRowOfTable = ({ boxIndices, rect }: Line) =>
+      boxIndices.some((boxIndex) => !this.boxes[boxIndex]!.text.trim() && this.rects[boxIndex]!.width > rect.height);
+    return !isRowOfTable(line) && !isRowOfTable(next) && this.goesOnWith(line, next);
+  }
+
   /** The first and the last place of the lines that belong together around a selection. Headings and other points are left out. */
   paragraphAround(start: PdfTextCursor, end: PdfTextCursor): [start: PdfTextCursor, end: PdfTextCursor] {
     const lineBefore = (line: Line) => this.lineOfBox.get(line.boxIndices[0]! - 1);
@@ -375,6 +402,11 @@ function isOnLine(rect: Rect, line: Rect): boolean {
   return shared > Math.min(rect.height, line.height) / 2 && gap < 2 * height && gap > -line.width - height;
 }
 
+function areBeside(a: Rect, b: Rect): boolean {
+  const shared = Math.min(a.top + a.height, b.top + b.height) - Math.max(a.top, b.top);
+  return shared > Math.min(a.height, b.height) / 2;
+}
+
 const roomBehind = ({ rect }: Line, block: Rect) => block.left + block.width - rect.left - rect.width;
 
 const isShort = ({ rect }: Line, block: Rect) => rect.left + rect.width < block.left + SHARE_OF_FULL_LINE * block.width;
@@ -386,9 +418,8 @@ function follows(rect: Rect, line: Rect, block: Rect): boolean {
 }
 
 function areSelectionRectsMergeable(a: Rect, b: Rect): boolean {
-  const shared = Math.min(a.top + a.height, b.top + b.height) - Math.max(a.top, b.top);
   const gap = Math.max(b.left - (a.left + a.width), a.left - (b.left + b.width));
-  return shared > Math.min(a.height, b.height) / 2 && gap < Math.max(a.height, b.height);
+  return areBeside(a, b) && gap < Math.max(a.height, b.height);
 }
 
 const verticalDistance = ({ y }: Point, { top, height }: Rect) => Math.max(top - y, 0, y - top - height);

@@ -23,6 +23,8 @@ import {
 export interface PdfTextSelection extends SelectedPDFTextData {
   /** On the canvas. */
   rects: readonly Rect[];
+  /** The same words for other programs. */
+  rows?: string;
 }
 
 export interface TextSelectionOptions {
@@ -286,7 +288,9 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
   private selectionBetween(start: PdfTextCursor, end: PdfTextCursor): PdfTextSelection | undefined {
     const rects = this.layout.buildSelectionRectsBetweenCursors(start, end);
     const data = selectedTextOf(this.layout, start, end);
-    return rects.length > 0 && data.text ? { ...data, rects } : undefined;
+    return rects.length > 0 && data.text
+      ? { ...data, rects, rows: this.layout.rowsBetweenCursors(start, end) }
+      : undefined;
   }
 
   /** In pixels of the screen. Without a limit the nearest text counts, however far it is. */
