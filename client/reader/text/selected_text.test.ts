@@ -13,6 +13,15 @@ test.each([
     37,
   ],
   ["", "alone", "", "alone", 0],
+  [
+    "Yes. Dr. Smith and Mr. Brown found the ",
+    "gene",
+    " in 1999.",
+    "Dr. Smith and Mr. Brown found the gene in 1999.",
+    34,
+  ],
+  ["The U.S. Constitution was ", "signed", " in 1787.", "The U.S. Constitution was signed in 1787.", 26],
+  ["Kinder essen z. B. ", "Äpfel", ". Und Brot.", "Kinder essen z. B. Äpfel.", 19],
 ])("the sentence around “%s|%s|%s”", (textBefore, text, textAfter, sentence, start) => {
   const found = sentenceAround({ textBefore, text, textAfter });
   expect(found).toEqual({ text: sentence, start });

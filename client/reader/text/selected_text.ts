@@ -1,5 +1,5 @@
 import { cleanPdfText } from "../raster/pdf_text.ts";
-import { getSentenceRanges, type PdfTextCursor, type PdfTextLayout } from "./text_layout.ts";
+import { getWholeSentenceRanges, type PdfTextCursor, type PdfTextLayout } from "./text_layout.ts";
 
 export interface SelectedPDFTextData {
   text: string;
@@ -32,7 +32,7 @@ export function selectedTextOf(layout: PdfTextLayout, start: PdfTextCursor, end:
 export function sentenceAround({ text, textBefore, textAfter }: SelectedPDFTextData): { text: string; start: number } {
   const joined = textBefore + text + textAfter;
   const [from, to] = [textBefore.length, textBefore.length + text.length];
-  const sentences = getSentenceRanges(joined);
+  const sentences = getWholeSentenceRanges(joined);
   const start = sentences.findLast((each) => each.start <= from)?.start ?? 0;
   const end = sentences.find((each) => each.end >= to)?.end ?? joined.length;
   const sentence = joined.slice(start, end);

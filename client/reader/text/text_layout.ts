@@ -4,6 +4,8 @@ import { cleanPdfText } from "../raster/pdf_text.ts";
 const SHARE_OF_FULL_LINE = 0.85;
 /** Behind the number of a list's item stands a blank, unlike in "2.5". */
 const BEGINS_ITEM = /^\s*(?:[•–]|\d{1,2}\.\s)/;
+/** Not the "s" of "St Mary's.": that is no letter alone. */
+const ENDS_WITH_SHORT_FORM = /(?<![\p{L}\p{N}'’])(?:\p{L}|Mr|Mrs|Ms|Dr|Prof|St|vs|Fig|al)\.\s*$/u;
 const ENDS_SENTENCE = /[.!?:][”"’)]*\s*$/;
 
 /** A place between two letters. */
@@ -270,7 +272,7 @@ export class PdfTextLayout {
 
   /** The sentence at that offset, or the one behind it; the last one at the end of the page. */
   sentenceAt(pageNumber: number, offset: number): TextRange | undefined {
-    const sentences = getSentenceRanges(this.buildPageTextIndex(pageNumber).text);
+    const sentences = getWholeSentenceRanges(this.buildPageTextIndex(pageNumber).text);
     return (
       sentences.find(({ start, end }) => start <= offset && offset < end) ??
       sentences.find(({ end }) => end > offset) ??
@@ -369,6 +371,17 @@ export function getSentenceRanges(text: string): TextRange[] {
     start: index,
     end: index + segment.length,
   }));
+}
+
+/** The same for whoever takes a sentence with them: it doesn't end behind "Dr.", "U.S." or the first letter of a name. */
+export function getWholeSentenceRanges(text: string): TextRange[] {
+  const whole: TextRange[] = [];
+  for (const range of getSentenceRanges(text)) {
+    const last = whole.at(-1);
+    if (last && ENDS_WITH_SHORT_FORM.test(text.slice(last.start, last.end))) last.end = range.end;
+    else whole.push(range);
+  }
+  return whole;
 }
 
 export const compare = (a: PdfTextCursor, b: PdfTextCursor): number =>
