@@ -77,9 +77,10 @@ test("a picture below a highlight, and what was made of the mark itself, go only
   await area.update({
     key: area.key!.map((item) => ({ ...(item as object), drawingData: { items: [cover] } }) as never),
   });
-  await createChildZib(words, { key: [{ i: "i", url: "%LOCAL_FILE%b.png" }] });
+  const picture = await createChildZib(words, { key: [{ i: "i", url: "%LOCAL_FILE%b.png" }] });
+  await createChildZib(picture, { key: ["What it shows"] });
   await answered.update({ value: ["largest artery"] });
   await Cards(pdf.owner).insert({ zibId: gap._id, cardType: "c1", h: [{ date: 3, score: RepetitionScore.GOOD }] });
   await reworded.update({ key: ["takes in air"] });
-  expect(await lost()).toEqual([1, 1, 1, 1, 1]);
+  expect(await lost()).toEqual([1, 2, 1, 1, 1]);
 });

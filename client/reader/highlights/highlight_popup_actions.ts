@@ -1,5 +1,6 @@
 import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
+import { numLinesBelow } from "#client/editor/outline/notes/removal_question.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { drawnOn } from "#client/model/merging/known_duplicates.ts";
 import { toStringAsync, toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
@@ -53,10 +54,10 @@ export async function turnIntoConcept(source: ZibObject, highlight: ZibObject): 
 
 const withCapitals = (text: string) => text.replace(/(?<!\S)\S/gu, (letter) => letter.toLocaleUpperCase());
 
-/** Those with something in them. The last words may still be on their way into one. */
+/** All that stands below it, with something in it. The last words may still be on their way there. */
 export async function countNotes(highlight: ZibObject): Promise<number> {
   await flushAllTextCaches();
-  return (await highlight.childrenZibAsync()).filter((note) => !note.isTextEmpty() || note.hasChildren()).length;
+  return numLinesBelow([highlight]);
 }
 
 /** Words beside the picture of a marked area, strokes on it, or covers with their cards. */
@@ -104,7 +105,14 @@ export async function confirmDeletion({ _id, owner }: ZibObject): Promise<boolea
   const place = highlight && (await placeElsewhere(highlight));
   if (!place) return confirmLosing(await countLost({ _id, owner }));
   const title = await toStringAsync(place.key, { knowledgeBaseId: owner, excludeImages: true });
-  return confirmUser(translate("This highlight also stands in “{{title}}”. Delete it there, too?", { title }));
+  const count = await countNotes(highlight);
+  const text =
+    count === 0
+      ? "This highlight also stands in “{{title}}”. Delete it there, too?"
+      : count === 1
+        ? "This highlight also stands in “{{title}}”, with 1 note below it. Delete it there, too?"
+        : "This highlight also stands in “{{title}}”, with {{count, number}} notes below it. Delete it there, too?";
+  return confirmUser(translate(text, { title, count }));
 }
 
 export async function confirmLosing(notesCount: number): Promise<boolean> {
@@ -126,5 +134,7 @@ export async function ocrImageHighlight(imageUrl: string, owner: string): Promis
     toast.success(translate("Copied the text of the image."));
   } catch (error) {
     console.error("The text of an image highlight could not be read", error);
+    // Else one would paste what was copied before.
+    toast.error(translate("The text of the image could not be read."));
   }
 }
