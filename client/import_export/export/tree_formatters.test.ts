@@ -100,6 +100,19 @@ test("a table comes back as one, and stays readable where there are none", async
   expect(htmlFormatter.formatTable(rows, 1, options)).toContain("<tr><th>x</th><th>y</th></tr>");
 });
 
+test.each([
+  [String.raw`\ln|x| + \|y\|`, String.raw`\ln\vert x\vert + \Vert y\Vert`],
+  [String.raw`a \\|b|`, String.raw`a \\\vert b\vert`],
+  [
+    String.raw`\left|\begin{array}{c|c} 1 & |2| \end{array}\right|`,
+    String.raw`\left\vert\begin{array}{c\|c} 1 & \vert2\vert \end{array}\right\vert`,
+  ],
+  [String.raw`P(\text{rain | \textbf{a} | b}) |`, String.raw`P(\text{rain \| \textbf{a} \| b}) \vert`],
+])("in tables, other programs read the bars of %s as they were", (formula, written) => {
+  const table = markdownFormatter.formatTable([[["x"]], [[{ i: "x", text: formula }]]], 0, options);
+  expect(table).toContain(`| $${written}$ |`);
+});
+
 test("callouts come back with their signs", async () => {
   const icons = ["", "💡", "🧪"];
   const written = icons.map((callout) =>

@@ -240,6 +240,21 @@ function markdownText({ text, kind, answerSign, name }: ExportedLine, flavor: Ri
   return words + (name ? ` ${name}` : "") + answers + tags.join("");
 }
 
+const inBraces = String.raw`\{(?:\\.|[^{}\\]|\{(?:\\.|[^{}\\]|\{[^{}]*\})*\})*\}`;
+/** Bars of formulas, and what may hold others that mean something else: breaks, the columns of an array, and words. */
+const barsOfFormulas = new RegExp(
+  String.raw`\\\\|\\begin\{array\}(?:\[\w\])?${inBraces}|\\(?:text[a-z]*|[fhm]box)\s*${inBraces}|(\\?\|)(?=([a-z])?)`,
+  "gi",
+);
+
+/** In tables, bars stand behind backslashes, and other programs would take "|x|" for the norm "‖x‖". */
+function withoutBars(item: RichTextItem): RichTextItem {
+  if (typeof item !== "object" || item.i !== RichTextElementKind.LATEX) return item;
+  const nameOf = (bar: string) => (bar === "|" ? "\\vert" : "\\Vert");
+  const write = (all: string, bar?: string, letter?: string) => (bar ? nameOf(bar) + (letter ? " " : "") : all);
+  return { ...item, text: item.text.replace(barsOfFormulas, write) };
+}
+
 const OWN_FLAVOR = { kessaroMarkdownFlavor: true, useStandardItalics: true, namesLinkedZibs: true };
 
 /** Read back by the import as it was. */
@@ -269,7 +284,7 @@ export const markdownFormatter: TreeFormatter = {
     const flavor = { ...options, ...OWN_FLAVOR };
     const row = (cells: readonly string[]) => `${indent(4 * depth)}| ${cells.join(" | ")} |\n`;
     const textOf = (cell: RichText) =>
-      readableMarkdown(cell, " - ", flavor).replaceAll("|", "\\|").replaceAll("\n", " ");
+      readableMarkdown(cell.map(withoutBars), " - ", flavor).replaceAll("|", "\\|").replaceAll("\n", " ");
     const [head, ...others] = [names, ...rows].map((cells) => row(cells.map(textOf)));
     return `\n${head}${row(names.map(() => "---"))}${others.join("")}\n`;
   },
