@@ -46,6 +46,7 @@ export async function makeDocumentSheet(zibId: string, setup: PageSetup, signal:
     await Promise.race([isReady, whenAborted(signal)]);
     signal.throwIfAborted();
     fitTables(element);
+    fitFormulas(element);
     return { element, dispose };
   } catch (error) {
     dispose();
@@ -73,6 +74,17 @@ async function imagesOf(element: HTMLElement): Promise<void> {
 
 function whenAborted(signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => signal.addEventListener("abort", () => resolve(), { once: true }));
+}
+
+/** They can't go on in another row, as words can. Call it once columns have their widths. */
+function fitFormulas(element: HTMLElement): void {
+  const widthOf = (formula: HTMLElement) =>
+    formula.classList.contains("is-block")
+      ? formula.scrollWidth
+      : Math.max(0, ...[...formula.querySelectorAll<HTMLElement>(".katex-base")].map((part) => part.offsetWidth));
+  const formulas = [...element.querySelectorAll<HTMLElement>(".linear-editor .formula")];
+  const shares = formulas.map((formula) => formula.closest(".linear-editor")!.clientWidth / widthOf(formula));
+  for (const [i, share] of shares.entries()) if (share < 1) formulas[i]!.style.fontSize = `${Math.floor(100 * share)}%`;
 }
 
 /** Of a table that is wider than the paper, no column may be lost. */
