@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
+import { createSimpleTableFromRows } from "#client/model/tables/new_tables.ts";
+import { getTableData, loadTableData, rowsOfTable } from "#client/model/tables/table_data.ts";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -144,6 +146,26 @@ test("a cell of a table asks backwards for its row", async () => {
       '<ul><li>Elements<ul><li><b style="color: lightblue;"> [ ... ] </b> <ul><li>symbol:: Fe</li></ul></li></ul></li></ul>',
     back: "Iron",
   });
+});
+
+test("the answer of a cell brings the rest of its row, as far as the table shows it", async () => {
+  const zib = await openOutline("other");
+  const example = ["Der ", { i: "m" as const, text: "Hund", b: true as const }, { i: "i" as const, url: "a.png" }];
+  const rows = [
+    ["Meaning", "Example", "Empty", "Hidden"],
+    ["dog", example, "", "x"],
+  ];
+  const table = await createSimpleTableFromRows(
+    rows.map((cells, i) => ({ isHeader: i === 0, cells })),
+    zib("other").owner,
+  );
+  await loadTableData(table);
+  const columns = getTableData(table)!.columns.slice(1);
+  await table.updateHiddenColumns([{ zibId: columns[3]!._id, type: "hide" }]);
+  const cell = await zib(rowsOfTable(table)[0]!).getSlotChildAsync(columns[0]!._id);
+  const details = '<ul><li>Example: Der <b>Hund</b><img src="a.png" alt=""></li></ul>';
+  expect((await getAnkiCardFaces("f", cell!)).back).toBe(`dog<!--details-->${details}`);
+  expect((await getAnkiCardFaces("b", cell!)).back).toMatch(/<!--details--><ul><li>Example/);
 });
 
 test("a handwritten page is asked with what is seen of it", async () => {

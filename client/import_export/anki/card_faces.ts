@@ -18,6 +18,7 @@ import { escapeHTML } from "#client/model/rich_text/html.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { columnsInOrder, noteOfCell, withCommas } from "#client/model/tables/table_data.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
@@ -28,7 +29,7 @@ import {
   type RichTextItem,
   RichTextMark,
 } from "#client/records/rich_text.ts";
-import { ZibType } from "#client/records/stored_codes.ts";
+import { HideColumn, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { AsSeen } from "../export/seen_pictures.ts";
 import { DETAILS, onlyForAnki } from "./package_parts.ts";
@@ -57,8 +58,28 @@ export async function getAnkiCardFaces(
 const asItIs: AsSeen = async (image) => image;
 
 async function detailsOf(zib: ZibObject, asSeen: AsSeen): Promise<string> {
-  const details = await listBelow(zib, asSeen, isDetail);
+  const details = (await listBelow(zib, asSeen, isDetail)) + (await restOfRow(zib, asSeen));
   return details && DETAILS + details;
+}
+
+/** Of a cell: what its table shows beside it, such as an example. */
+async function restOfRow(cell: ZibObject, asSeen: AsSeen): Promise<string> {
+  const table = cell.getSlotThisRepresentsId() ? await cell.getAssociatedTableForTableCell() : undefined;
+  const [row, tag] = [await cell.parentZibAsync(), await table?.getTagForSearchPortalAsync()];
+  if (!table || !row || !tag) return "";
+  await tag.childrenZibAsync();
+  const hidden = table.getTableHiddenColumns().filter(({ type }) => type === HideColumn.HIDE);
+  const items = columnsInOrder(table, tag).map(async ({ column }) => {
+    const isHidden = hidden.some(({ zibId }) => zibId === column._id);
+    const other = isHidden || column === tag ? undefined : await noteOfCell(row, column);
+    if (!other || other._id === cell._id) return "";
+    const value = await toHTML(withCommas(other.value ?? []), other.owner, asSeen);
+    const shown = value + (other === row ? "" : await listBelow(other, asSeen, isVisible));
+    const name = await toHTML(other === row ? column.getColumnDisplayName() : column.key, column.owner, asSeen);
+    return shown && `<li>${name && `${name}: `}${shown}</li>`;
+  });
+  const list = (await Promise.all(items)).join("");
+  return list && `<ul>${list}</ul>`;
 }
 
 async function facesOf(cardType: CardType, zib: ZibObject, asSeen: AsSeen): Promise<CardFaces> {
@@ -250,9 +271,10 @@ async function optionsOf(zib: ZibObject, asSeen: AsSeen): Promise<string> {
 const isDetail = (line: ZibObject) =>
   (line.getIsExtraCardDetail() || line.hasPowerup(BuiltInPowerupCode.QuizExplanation)) && !line.getIsCardItem();
 
+const isVisible = (line: ZibObject) => !line[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR];
+
 /** The items of an answer, and below them what practice shows open. All of a detail is seen. */
 async function listBelow(zib: ZibObject, asSeen: AsSeen, isShown?: (child: ZibObject) => boolean): Promise<string> {
-  const isVisible = (child: ZibObject) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR];
   const isAsked = (child: ZibObject) => child.getIsCardItem() || (zib.expandedInQueue() && isVisible(child));
   const lines = (await zib.childrenZibAsync()).filter(isShown ?? isAsked).map(async (item) => {
     const text = await toHTML(item.getText(), item.owner, asSeen);
