@@ -148,7 +148,8 @@ function referenceText(reference: ZibElement, options: NameOptions): string {
   if (options.mapDateReferenceToISOString && zib?.isoDate) return zib.isoDate;
   const text = shownText(zib, reference.aliasId) ?? reference.textOfDeletedZib;
   const inside: NameOptions = { ...options, checkedZib: [...checkedZib, reference._id], names };
-  return richTextToString(text, inside);
+  // Behind "Peter Schulz /alias" the blank has stayed.
+  return richTextToString(text, inside).trimEnd();
 }
 
 /** Recognition services answer a plain text or a record that holds one. */

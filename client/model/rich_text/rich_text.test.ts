@@ -18,7 +18,12 @@ function frozen<T>(value: T): T {
   return value;
 }
 
-const keys: Record<string, RichText> = { cell: ["Cell"], loopA: ["a", ref("loopB")], loopB: ["b", ref("loopA")] };
+const keys: Record<string, RichText> = {
+  cell: ["Cell"],
+  schulz: ["Peter Schulz "],
+  loopA: ["a", ref("loopB")],
+  loopB: ["b", ref("loopA")],
+};
 const restore = provide(zibTexts, {
   find: (id) => keys[id] && { key: keys[id], aliases: [{ aliasId: "x", alias: "Zelle" }] },
   load: async () => {},
@@ -130,6 +135,7 @@ test("an export without texts holds none of their words, but references and form
 
 test.each<[string, RichText, object, string]>([
   ["the key", [ref("cell"), "s"], {}, "Cells"],
+  ["a name without the blank behind it", [ref("schulz"), "'s name"], {}, "Peter Schulz's name"],
   ["an alias", [ref("cell", { aliasId: "x" })], {}, "Zelle"],
   ["what was kept of a removed Zib", [ref("gone", { textOfDeletedZib: ["A | B"] })], {}, "A | B"],
   ["nothing for a pin left out", ["a", ref("cell", { pin: true })], { excludePins: true }, "a"],
