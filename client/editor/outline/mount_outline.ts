@@ -3,6 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { isArticleKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+import { Env } from "#libs/shared/env.ts";
 import { copiedNoteId, copyZib } from "../clipboard/copied_note.ts";
 import { readPaste } from "../line/input/clipboard.ts";
 import { emptyLineHint } from "../line/input/typed_signs.ts";
@@ -407,7 +408,10 @@ export class MountedOutline implements OutlineDisplay {
     const placeholder = () => (node.depth === 0 ? translate("Untitled") : this.hintFor(node));
     const live = element && new LiveLine(node, this.controller, { element, placeholder, caretMoves: this.caretMoves });
     this.view.lineOf(node)?.row.classList.remove("is-blank");
-    this.insertButton.showAt(this.view.lineOf(node), this.controller.readOnly ? undefined : live?.editor);
+    const { isRootLine, readOnly } = this.controller;
+    // On phones the bar above the keyboard has the commands.
+    const hasButton = !readOnly && !isRootLine && !Env.mobile.mode.isPhone;
+    this.insertButton.showAt(this.view.lineOf(node), hasButton ? live?.editor : undefined);
     return live;
   }
 
