@@ -4,6 +4,7 @@ import { openCommandPalette } from "#client/editor/menus/command_palette.tsx";
 import { chosenLinesOf } from "#client/editor/outline/choosing/line_choosing.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { copyByEvent } from "#client/editor/outline/pasting/line_clipboard.ts";
+import { EditorNodeType } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { withScreens } from "#client/finder/lazy_screens.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -11,6 +12,7 @@ import {
   ArrowRightIcon,
   CloseIcon,
   CopyReferenceIcon,
+  EditBoxIcon,
   ListIcon,
   ScissorsIcon,
   SidebarMoreIcon,
@@ -48,8 +50,14 @@ export function MobileSelectionBar({ outline }: { outline: HierarchyEditorTreeCo
     outline.selection.select(run);
     openCommandPalette(new CommandLookup(outline));
   };
+  const edit = () => {
+    const [node] = chosen.highestNodes;
+    finish();
+    outline.focus.focusOn(node);
+  };
   const isEmpty = count === 0;
   const isFixed = isEmpty || outline.readOnly;
+  const isOneLine = count === 1 && chosen.highestNodes[0]?.nodeType === EditorNodeType.ZIB;
   const areApart = chosen.firstRun.length < chosen.highestNodes.length;
   return (
     <div
@@ -60,6 +68,7 @@ export function MobileSelectionBar({ outline }: { outline: HierarchyEditorTreeCo
       <Tool icon={CloseIcon} label={translate("Done")} onPress={finish} />
       <span className="min-w-8 text-center font-semibold zq-clr-content-accent">{count}</span>
       <Tool icon={ListIcon} label={translate("Select all")} onPress={() => void chooseAll()} />
+      <Tool icon={EditBoxIcon} label={translate("Edit")} isDisabled={isFixed || !isOneLine} onPress={edit} />
       <Tool icon={CopyReferenceIcon} label={translate("Copy")} isDisabled={isEmpty} onPress={() => copy(false)} />
       <Tool icon={ScissorsIcon} label={translate("Cut")} isDisabled={isFixed} onPress={() => copy(true)} />
       <Tool icon={ArrowRightIcon} label={translate("Move")} isDisabled={isFixed} onPress={move} />
