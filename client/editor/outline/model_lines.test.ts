@@ -125,6 +125,13 @@ test("Enter behind the question of a card without an answer leads to the place o
   expect([node, end, await shown()]).toEqual([card, "question".length + 1, "a\n  a1\nquestion|\nc"]);
 });
 
+test("Enter behind the arrow of a card begins its answers, also behind a blank", async () => {
+  outline.texts.edit("b", ["question", { i: "s" }, " "]);
+  outline.focus.focusOn(outline.tree.nodesOf("b")[0]);
+  outline.onPressedEnter();
+  expect(await shown()).toBe("a\n  a1\nquestion\n  |\nc");
+});
+
 test.each([
   [(card: EditorTreeNode) => insertMultiLineCard(outline, card, false), ["Mercury", "", "a1"], []],
   [(card: EditorTreeNode) => insertMultiChoiceCard(outline, card), ["Mercury", "", "", "a1"], ["Mercury"]],
