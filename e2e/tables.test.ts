@@ -792,3 +792,26 @@ test("right after a start, a table is copied with the days that nobody has looke
   await press(page, "Escape", "Control+a", "Shift+ArrowLeft");
   await expect.poll(async () => (await copy())["text/plain"]).toBe(rows);
 });
+
+test("a picture that is dropped on a cell is in it, and one on a day comes below the table", async () => {
+  await beginTable("Finds");
+  const drop = (column: number) =>
+    page
+      .locator(".outline-table-body .outline-table-cell")
+      .nth(column)
+      .evaluate(async (cell) => {
+        const dataTransfer = new DataTransfer();
+        const canvas = new OffscreenCanvas(40, 30);
+        canvas.getContext("2d")!.fillRect(0, 0, 40, 30);
+        dataTransfer.items.add(new File([await canvas.convertToBlob()], "a.png", { type: "image/png" }));
+        const { x: clientX, y: clientY } = cell.getBoundingClientRect();
+        cell.dispatchEvent(new DragEvent("drop", { dataTransfer, clientX, clientY, bubbles: true, cancelable: true }));
+      });
+  await drop(2);
+  await page.locator(".outline-table-cell.is-active img").waitFor();
+  await press(page, "ArrowLeft", "ArrowUp", "Enter");
+  await choose("Type", "Date");
+  await drop(1);
+  await page.locator(".outline-text img").waitFor();
+  expect(await page.locator(".outline-table-cell img").count()).toBe(1);
+});

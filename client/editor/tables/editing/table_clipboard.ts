@@ -108,15 +108,21 @@ export class TableClipboard {
     );
   }
 
-  private async pasteFiles(paste: LinePaste): Promise<void> {
+  /** The names of columns take none, unless they stand in cells. */
+  takesPictures(place: CellPlace): boolean {
+    const { notes } = this.block;
+    const type = notes.typeOf(place);
+    const isInCell = notes.grid.rows.includes(place.rowId);
+    return isInCell && (notes.fieldOf(place) === "key" || type === FieldType.IMAGE || isText(type));
+  }
+
+  async pasteFiles(paste: LinePaste): Promise<void> {
     const { focus, notes } = this.block;
-    if (!focus) return;
+    if (!focus || !this.takesPictures(focus.place)) return;
     if (notes.fieldOf(focus.place) === "key") {
       this.pasteIntoText(paste);
       return;
     }
-    const type = notes.typeOf(focus.place);
-    if (type !== FieldType.IMAGE && !isText(type)) return;
     const { addImageFiles } = await import("./cell_pickers.tsx");
     await addImageFiles(cellsOfTable(this.block), focus.place, paste.files);
   }

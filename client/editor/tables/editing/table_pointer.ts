@@ -1,3 +1,4 @@
+import { readPaste } from "#client/editor/line/input/clipboard.ts";
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { closeMenu } from "#client/ui/popups/context_menu.tsx";
@@ -25,6 +26,7 @@ export class TablePointer {
     element.addEventListener("pointerdown", (event) => this.onPress(event), { signal });
     element.addEventListener("contextmenu", (event) => this.onContextMenu(event), { signal });
     element.addEventListener("dblclick", (event) => this.onDoubleClick(event), { signal });
+    element.addEventListener("drop", (event) => this.onDrop(event), { signal });
     addRow.addEventListener("click", () => void block.edits.addRow(block.notes.rows.length), { signal });
     addColumn.addEventListener("click", () => void block.edits.addColumn(Number.POSITIVE_INFINITY), { signal });
     corner.addEventListener("pointerdown", (event) => dragCorner(event, block, signal), { signal });
@@ -252,6 +254,19 @@ export class TablePointer {
     else if (this.isHeader(place) && !block.notes.hasHeaderCells)
       void import("../menus/column_menu.ts").then(({ showColumnMenu }) => showColumnMenu(block, place.columnId, at));
     else void import("../menus/cell_menu.ts").then(({ showCellMenu }) => showCellMenu(block, place, at));
+  }
+
+  /** Pictures go into the cell. The outline has everything else, and what falls beside the cells. */
+  private onDrop(event: DragEvent): void {
+    const { block } = this;
+    const place = block.view.placeOf(event.target);
+    const files = [...(event.dataTransfer?.files ?? [])];
+    const arePictures = files.length > 0 && files.every(({ type }) => type.startsWith("image/"));
+    if (!place || !arePictures || event.defaultPrevented || block.readOnly || !block.clipboard.takesPictures(place))
+      return;
+    event.preventDefault();
+    block.select(place);
+    void block.clipboard.pasteFiles(readPaste(event.dataTransfer!));
   }
 }
 
