@@ -5,6 +5,7 @@ import { invalidTextDecorations } from "./field_decorations.ts";
 
 test.each<[FieldType, string, string[]]>([
   ["number", "-1,200.5 kg or 3", ["kg", "or"]],
+  ["number", "€ 12.50, 12'500, 12’500, −5 and –5", ["and"]],
   ["url", "see example.org now", ["see ", " now"]],
   ["url", "https://a.example/w?v=1#t=2&x=%20 http://localhost:3000", []],
   ["url", "word", ["word"]],

@@ -29,7 +29,8 @@ function isPartOfDate(item: LinearItem): boolean {
 
 function invalidStretches(text: string, fieldType: FieldType | undefined): [from: number, to: number][] {
   if (fieldType === FieldType.NUMBER) {
-    return [...text.matchAll(/[^\d.,+\-%\s]+/g)].map(({ index, 0: found }) => [index, index + found.length]);
+    // "€ 12'500" and "−5" are sorted and found as numbers.
+    return [...text.matchAll(/[^\d.,+\-%\s\p{Sc}'’−–]+/gu)].map(({ index, 0: found }) => [index, index + found.length]);
   }
   if (fieldType !== FieldType.URL || !text.trim()) return [];
   const stretches: [number, number][] = [];
