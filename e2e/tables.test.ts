@@ -784,13 +784,17 @@ test("right after a start, a table is copied with the days that nobody has looke
   await press(page, "ArrowRight", "ArrowUp", "Enter");
   await choose("Type", "Date");
   await press(page, "ArrowDown", "ArrowLeft");
-  const rows = Array.from({ length: 60 }, (_, i) => `book ${i}\t${1900 + i}-06-15`).join("\n");
+  // Only the last ones come on screen again.
+  const rows = Array.from({ length: 100 }, (_, i) => `book ${i}\t${1900 + i}-06-15`).join("\n");
   await paste(page, { "text/plain": rows });
-  await page.locator(".outline-table-cell.is-active", { hasText: "1959" }).waitFor();
+  await page.locator(".outline-table-cell.is-active", { hasText: "1999" }).waitFor();
   await reload(page);
-  await page.locator(".outline-table-cell", { hasText: "book 59" }).click();
+  await page.locator(".outline-table-cell", { hasText: "book 99" }).click();
   await press(page, "Escape", "Control+a", "Shift+ArrowLeft");
-  await expect.poll(async () => (await copy())["text/plain"]).toBe(rows);
+  // Until the rows are read there is no copy. The first one has to be whole: a moment later the days may have come by themselves.
+  let copied: string | undefined;
+  await expect.poll(async () => (copied = (await copy())["text/plain"])).toBeDefined();
+  expect(copied).toBe(rows);
 });
 
 test("a picture that is dropped on a cell is in it, and one on a day comes below the table", async () => {
