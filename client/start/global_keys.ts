@@ -98,6 +98,9 @@ function undoOrRedoOnPage(isRedo: boolean): boolean {
 async function undoOrRedoWithoutOutline(isRedo: boolean, options?: { staysHere: boolean }): Promise<void> {
   const { writeAllEdits } = await import("#client/editor/outline/notes/write_queue.ts");
   await writeAllEdits();
+  // What was typed beside a PDF a moment ago is a step only now.
+  const { focusedPane } = panes;
+  if (focusedPane && isDrawnOn(focusedPane, isRedo)) return;
   await (isRedo ? undoHistory.redo(options) : undoHistory.undo(options));
 }
 
