@@ -53,10 +53,14 @@ test("highlights in two columns stand in the order of the text, and the same wor
   const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   const pdf = await UploadedPDFPowerup.getOrCreatePDFZibFromURL("%LOCAL_FILE%c.pdf", currentKnowledgeBaseId(), "C.pdf");
   const marks = [at(1, 20, "Results", 300, 900), at(1, 400, "Method", 0, 500), at(1, 100, "Introduction", 0, 90)];
+  // From the foot of the first column to the head of the second.
+  const across = at(1, 700, "Ends", 0, 800);
+  across.position = { ...across.position, boundingRect: { ...across.position.boundingRect, y1: 10, x2: 400 } };
+  marks.push(across);
   for (const mark of marks) await createHighlightOnPDFZib(pdf, mark);
   const [page] = await pdf.childrenZibAsync();
   const lines = await page!.childrenZibAsync();
-  expect(lines.map((line) => line.getKeyAsString())).toEqual(["Introduction", "Method", "Results"]);
+  expect(lines.map((line) => line.getKeyAsString())).toEqual(["Introduction", "Method", "Ends", "Results"]);
 
   await lines[1]!.update({ key: ["What was done"] });
   const known = [at(1, 402, "Method"), at(1, 600, "Method"), at(2, 400, "Method")];

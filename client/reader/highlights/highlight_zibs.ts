@@ -178,9 +178,14 @@ function isBehind(one: StoredPdfHighlight | undefined, other: StoredPdfHighlight
 }
 
 function areBeside(one: Placed, other: Placed): boolean {
-  const [a, b] = [one, other].map(({ position }) => position?.boundingRect);
+  const [a, b] = [one, other].map(beginningOf);
   return !!a && !!b && (a.x2 / a.width < b.x1 / b.width || b.x2 / b.width < a.x1 / a.width);
 }
 
-const topOf = (highlight: Placed | undefined) =>
-  highlight?.position ? highlight.position.boundingRect.y1 / highlight.position.boundingRect.height : 0;
+function topOf(highlight: Placed | undefined): number {
+  const beginning = highlight && beginningOf(highlight);
+  return beginning ? beginning.y1 / beginning.height : 0;
+}
+
+/** One that goes on in the next column has both within its bounds. */
+const beginningOf = ({ position }: Placed) => position?.rects?.[0] ?? position?.boundingRect;
