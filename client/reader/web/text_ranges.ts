@@ -8,7 +8,11 @@ export interface StoredRange {
   endOffset: number;
   /** What it says. Older ones don't have it. */
   text?: string;
+  /** The last letters before it, without blanks, to tell it from other places that say the same. Older ones don't have them. */
+  lettersBefore?: string;
 }
+
+const LETTERS_BEFORE = 60;
 
 /** Elements that the reader itself has put in place of something, such as a drawn formula, count as one. It holds their source. */
 export const DRAWN = "data-drawn";
@@ -36,7 +40,11 @@ export function textOfRange(range: Range): string {
 export function storeRange(root: Element, range: Range): StoredRange {
   const { startContainer, startOffset, endContainer, endOffset } = range;
   const [startXPath, endXPath] = [pathOf(root, startContainer), pathOf(root, endContainer)];
-  return { startXPath, startOffset, endXPath, endOffset, text: textOfRange(range) };
+  const before = document.createRange();
+  before.setStart(root, 0);
+  before.setEnd(startContainer, startOffset);
+  const lettersBefore = lettersOf(before.toString()).slice(-LETTERS_BEFORE);
+  return { startXPath, startOffset, endXPath, endOffset, text: textOfRange(range), lettersBefore };
 }
 
 /** Nothing when the article does not say it any more. One that was read anew may say it elsewhere. */
@@ -46,7 +54,11 @@ export function findRange(root: Element, stored: StoredRange): Range | undefined
   // What was a text of its own then may stand in an element now.
   const counted = rangeAt(root, stored, placeInTexts);
   if (counted && lettersOf(textOfRange(counted)) === lettersOf(stored.text)) return counted;
-  return findText(root, stored.text, { isOnly: true });
+  const { text, lettersBefore } = stored;
+  return (
+    findText(root, text, { isOnly: true }) ??
+    (lettersBefore ? findText(root, text, { isOnly: true, lettersBefore }) : undefined)
+  );
 }
 
 /** In a text that was shown with its signs of Markdown once: nearest to where it stood in its paragraph, else the only place. */
@@ -66,13 +78,18 @@ export function findWithoutSigns(root: Element, stored: StoredRange): Range | un
   return place ?? findText(root, plain, { isOnly: true });
 }
 
-/** The first place with these letters, or with `isOnly` the one that has them. Blanks don't count: paragraphs have none between them. */
-export function findText(root: Element, text: string, { isOnly = false } = {}): Range | undefined {
+/**
+ * The first place with these letters, or with `isOnly` the one that has them, behind those before it. Blanks don't count: paragraphs
+ * have none between them.
+ */
+export function findText(root: Element, text: string, { isOnly = false, lettersBefore = "" } = {}): Range | undefined {
   const letters = lettersOf(text);
   const nodes = textsIn(root);
   const all = nodes.map(({ data }) => lettersOf(data)).join("");
-  const start = all.indexOf(letters);
-  if (letters === "" || start === -1 || (isOnly && all.includes(letters, start + 1))) return undefined;
+  const sought = lettersBefore + letters;
+  const found = all.indexOf(sought);
+  if (letters === "" || found === -1 || (isOnly && all.includes(sought, found + 1))) return undefined;
+  const start = found + lettersBefore.length;
   const [first, last] = [placeOfLetter(nodes, start), placeOfLetter(nodes, start + letters.length - 1)];
   const range = document.createRange();
   range.setStart(first.node, first.offset);
