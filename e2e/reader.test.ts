@@ -12,6 +12,7 @@ import { dropPdf, LINE_HEIGHT, MARGIN, writtenPdf } from "./written_pdf.ts";
 
 let application: Application;
 let page: Page;
+let cells: Buffer;
 beforeAll(async () => {
   application = await Application.start();
   page = await application.window();
@@ -49,7 +50,8 @@ async function openPdf(pages = 2): Promise<void> {
 
 test("what is marked in a PDF stays, with its note, after the application was killed", async () => {
   const lines = ["The pump moves three ions.", "The heart is an art."];
-  await dropPdf(page, "Cells.pdf", await writtenPdf(lines, ["Another page."]));
+  cells = await writtenPdf(lines, ["Another page."]);
+  await dropPdf(page, "Cells.pdf", cells);
   await openPdf();
   await drag([MARGIN - 5, 0], [300, 0]);
   await page.getByRole("button", { name: "Green Highlight" }).click();
@@ -313,7 +315,7 @@ test("Ctrl+F finds words in the PDF that one reads, and not in the notes beside 
 test("an article is read without its site, and nothing in it runs", async () => {
   const paragraph = `<p>${"Ions are moved against the gradient, which has to be paid for. ".repeat(12)}</p>`;
   const picture = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");
-  let content = `<title>Pumps</title><base href="/pumps"><article><h1>Pumps</h1>${paragraph}
+  let content = `<title>Pumps</title><base href="/pumps"><article><h1>Pumps</h1><h2>The note.</h2>${paragraph}
     <p style="position:fixed;inset:0">See <a href="#note">the note</a> and <a href="/wiki">more</a>.</p>
     <img src="x" onerror="window.hit=1"><svg><script>window.hit=2</script></svg><img src="/a.gif">
     <form><input></form>${paragraph}${paragraph}<p>It costs <span class="katex"><b>E</b> = 2</span>.</p><p id="note">The note.</p></article>`;
@@ -335,7 +337,8 @@ test("an article is read without its site, and nothing in it runs", async () => 
   await press(page, "Enter");
   await page.locator("[data-test='Source Pill']").click();
   const article = page.locator(".article");
-  const passage = article.getByText("The note.");
+  // A heading says the same.
+  const passage = article.locator("p", { hasText: /^The note\.$/ });
   await passage.evaluate((element) => {
     element.scrollIntoView({ block: "center" });
     getSelection()!.selectAllChildren(element);
@@ -428,4 +431,14 @@ test("an article opens where one was, also if that was a moment ago", async () =
   });
   await reload(page);
   await expect.poll(() => scroller.evaluate(({ scrollTop }) => scrollTop)).toBeCloseTo(middle, -2);
+});
+
+test("the same file for another document is the PDF that is there already, with its marks", async () => {
+  await writeDocument(page, "Essay", "/add source");
+  await page.getByRole("option", { name: "Add Source" }).first().waitFor();
+  await press(page, "Enter");
+  const file = { name: "Cells.pdf", mimeType: "application/pdf", buffer: cells };
+  await page.getByRole("dialog").locator("input[type=file]").setInputFiles(file);
+  await expect.poll(() => marks().count()).toBeGreaterThan(0);
+  expect([...storedTexts(application.homeFolder).values()].filter((text) => text === "Cells")).toHaveLength(1);
 });

@@ -94,5 +94,6 @@ export function provideReader(): void {
     getLabel: () => translate("PDF files"),
     endings: [".pdf"],
     makeSource: async (...file) => (await import("./sources/import_pdf.ts")).importPdf(...file),
+    findSource: async (...file) => (await import("./sources/import_pdf.ts")).findImportedPdf(...file),
   });
 }

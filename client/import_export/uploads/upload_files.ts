@@ -37,6 +37,13 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
       hideNotice = undefined;
     }
     try {
+      const known =
+        place.context === "document" && (await importedFileKinds.of(file)?.findSource?.(file, place.target));
+      if (known) {
+        await writeGuarantee("addKnownSource", () => addToSources(place.target, known));
+        sources.push(known);
+        continue;
+      }
       const source = await makeSource(file, knowledgeBaseId);
       if (!source) continue;
       await addSourceToDocumentOrFile(source, place);
@@ -85,9 +92,13 @@ export function addSourceToDocumentOrFile(source: ZibObject, { context, target }
     await target.getTinyGraphAsync();
     // Its folder is another one: a file that comes onto a private note would go to AI as soon as it is opened.
     if (target.getHasAncestorWithPrivatePowerup()) await source.setIsPrivate(true);
-    await target.addSource(source);
-    if (target.getKeyAsString() === "") await target.update({ [ZibFieldKeys.KEY]: source.key });
+    await addToSources(target, source);
   });
+}
+
+async function addToSources(document: ZibObject, source: ZibObject): Promise<void> {
+  await document.addSource(source);
+  if (document.getKeyAsString() === "") await document.update({ [ZibFieldKeys.KEY]: source.key });
 }
 
 const uploadFolderId = createSetting({

@@ -18,6 +18,8 @@ export interface ImportedFileKind {
    * people, and leaves nothing.
    */
   makeSource(file: File, knowledgeBaseId?: string): Promise<ZibObject | undefined>;
+  /** The one that was made of the same file before, for a document that gets it among its sources. */
+  findSource?(file: File, document: ZibObject): Promise<ZibObject | undefined>;
 }
 
 const kinds: ImportedFileKind[] = [];
