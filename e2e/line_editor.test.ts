@@ -50,6 +50,7 @@ test.each<
   ["bold over a selection", ["abcd"], [1, 3], ["Control+b"], ["a", bold("bc"), "d"], 3],
   ["on behind a link", [link("ab")], 2, ["c"], [link("ab"), "c"], 3],
   ["before and behind a cloze", [cloze("ab"), "."], 0, ["x", "End", "ArrowLeft", "y"], ["x", cloze("ab"), "y."], 4],
+  ["bold words behind a cloze", [cloze("ab")], 2, ["Control+b", "c", "d"], [cloze("ab"), bold("cd")], 4],
   [
     "right behind the delimiter, before a cloze",
     ["a", { i: "s" }, cloze("b")],

@@ -1,13 +1,14 @@
 import { nanoid } from "nanoid";
 import { RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
 import { linearEditorTextToRichText } from "./items/conversion.ts";
-import { typeText } from "./items/ended_marks.ts";
+import { isBesideEnded, typeBesideEnded, typeText } from "./items/ended_marks.ts";
 import { insertCardHint, insertHintToTheClosestCloze, insertMultiLineCardItemHint } from "./items/hints.ts";
-import { isTextItem, type LinearItem, nextElementId } from "./items/items.ts";
+import { EMPTY_ITEM_PLACEHOLDER, isTextItem, type LinearItem, nextElementId } from "./items/items.ts";
 import type { LinearEditor } from "./items/linear_editor.ts";
 import {
   clozeOf,
   clozeWithinSelection,
+  endingMarks,
   type MarkValue,
   type ToggleMarkOptions,
   toggleMarkOnRangeLinearEditor,
@@ -29,6 +30,8 @@ export class EditorCommands {
   /** Code has no formats, but a card may ask for a part of it. */
   toggleMark(mark: RichTextMark, value?: MarkValue, options?: ToggleMarkOptions): void {
     if (this.field.isCode?.() && mark !== RichTextMark.CLOZE && mark !== RichTextMark.HIGHLIGHT) return;
+    // What is typed next is no part of a cloze that ends here, bold or not.
+    if (!endingMarks.has(mark) && isBesideEnded(this.core)) typeBesideEnded(this.core, EMPTY_ITEM_PLACEHOLDER);
     toggleMarkOnRangeLinearEditor(this.core, undefined, mark, value, options);
   }
 

@@ -181,7 +181,7 @@ function markStretch(
 }
 
 /** Bold words go on while somebody types. A cloze and the like were meant as they stood. */
-const endingMarks: ReadonlySet<RichTextMark> = new Set([
+export const endingMarks: ReadonlySet<RichTextMark> = new Set([
   RichTextMark.CLOZE,
   RichTextMark.SUPERSCRIPT,
   RichTextMark.SUBSCRIPT,
