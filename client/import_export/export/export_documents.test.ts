@@ -13,10 +13,11 @@ import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts"
 import { SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
+import { docxFormatter } from "./docx_formatter.ts";
 import { formatZibTree } from "./export_documents.ts";
 import { planExportFilePaths } from "./file_paths.ts";
 import { HeadingPlaces } from "./heading_places.ts";
-import { markdownFormatter, type TreeFormatter, textFormatter } from "./tree_formatters.ts";
+import { htmlFormatter, markdownFormatter, type TreeFormatter, textFormatter } from "./tree_formatters.ts";
 
 test.each([["a"], ["c"], ["a", "c"]])(
   "a question comes back from Markdown with its right options: %s %s",
@@ -136,13 +137,15 @@ test("a link to a note without a file names it", async () => {
   expect(markdown).toBe("# doc\n\n- **[[Cell theory|the theory]]**\n");
 });
 
-test("a footnote is one in Markdown too", async () => {
+test("a footnote is one in Markdown too, and has a raised number where formats know such", async () => {
   const zib = await openOutline("doc\n  a\n    [^1]: below\n  Footnote");
   const footnote = zib("[^1]: below");
   await footnote.addTypeParent(zib("Footnote"));
   await zib("a").update({ [ZibFieldKeys.KEY]: ["a", { i: "q", _id: footnote._id, pin: true }] });
   const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: zib("doc").owner });
   expect(markdown).toBe("# doc\n\n- a[^1]\n\n[^1]: below\n\n- Footnote\n");
+  const page = await formatZibTree(zib("doc"), htmlFormatter, { knowledgeBaseId: zib("doc").owner });
+  expect(page.match(/<li>.*/g)).toEqual(["<li>a<sup>1</sup>", "<li><sup>1</sup> below</li>", "<li>Footnote</li>"]);
 });
 
 test("a line to which another one leads has a name for that", async () => {
@@ -197,8 +200,8 @@ test("quotes say where they are from, and cards don't", async () => {
   provide(passages, { open: async () => false, pinOf: () => undefined });
 });
 
-test("a document names what it was made from, with the files beside it", async () => {
-  const zib = await openOutline("doc\nusers\nspeech\npage");
+test("a document names what it was made from, with the files beside it, or at its end where it is sent alone", async () => {
+  const zib = await openOutline("doc\n  text\nusers\nspeech\npage");
   const { AudioRecording, Link, UploadedFile } = BuiltInPowerupCode;
   await zib("users").setPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL, ["%LOCAL_FILE%a.pdf"]);
   await zib("page").setPowerupProperty(Link, PowerupSlotCodes.Link.URL, ["https://a.b/c"]);
@@ -211,8 +214,16 @@ test("a document names what it was made from, with the files beside it", async (
     formatZibTree(zib(name), markdownFormatter, { ...options, addressOfZib });
   expect(await write("users")).toBe("# users\n\n- [users.pdf](files/users.pdf)\n");
   expect(await write("doc", (id) => (id === zib("users")._id ? "users.md" : undefined))).toBe(
-    "# doc\n\n- [users](users.md)\n- [speech.mp3](files/speech.mp3)\n- [page](https://a.b/c)\n",
+    "# doc\n\n- [users](users.md)\n- [speech.mp3](files/speech.mp3)\n- [page](https://a.b/c)\n- text\n",
   );
+  const kept = vi.fn(keepFile);
+  const paragraphsOf = async (name: string) => {
+    const document = await formatZibTree(zib(name), docxFormatter, { ...options, keepFile: kept });
+    return document.split("</w:p>").map((paragraph) => paragraph.replace(/<[^>]*>|&quot;|\n/g, ""));
+  };
+  expect(await paragraphsOf("doc")).toEqual(["doc", "text", "users", "speech", " HYPERLINK https://a.b/c page", ""]);
+  expect(kept).not.toHaveBeenCalled();
+  expect(await paragraphsOf("users")).toEqual(["users", " HYPERLINK files/users.pdf users.pdf", ""]);
 });
 
 test("what was written by hand goes out as a picture", async () => {

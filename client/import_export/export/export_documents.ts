@@ -3,7 +3,13 @@ import { describeTaskDates } from "#client/editor/outline/badges/task_dates.ts";
 import { cardDirectionOf, formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.ts";
 import { calendarEventInfoOf } from "#client/model/daily/calendar_events.ts";
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
-import { isRichTextDrawingItem, isRichTextImageItem } from "#client/model/rich_text/elements.ts";
+import {
+  isRichTextDrawingItem,
+  isRichTextImageItem,
+  isRichTextZibReferenceItem,
+  textOfItem,
+  withText,
+} from "#client/model/rich_text/elements.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
@@ -44,7 +50,7 @@ import { getExportFileBaseName, nameOfKnowledgeBase } from "./export_names.ts";
 import { planExportFilePaths, resolveExportLink } from "./file_paths.ts";
 import { HeadingPlaces } from "./heading_places.ts";
 import { imagesAsSeen } from "./seen_pictures.ts";
-import { sourceLinksOf } from "./source_links.ts";
+import { linksToFiles, sourceLinksOf, sourceTitlesOf } from "./source_links.ts";
 import {
   type DocumentNames,
   type ExportedLine,
@@ -284,7 +290,9 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
           await loadReferencedZibs(cell, options.knowledgeBaseId);
           await options.places?.findIn(cell);
         }
-        rows.push(await Promise.all(cells.map((cell) => withPictures(cell, options))));
+        rows.push(
+          await Promise.all(cells.map((cell) => withPictures(withFootnotes(cell, formatter, options), options))),
+        );
       }
       if (rows.length === 0) return "";
       const name = isSimpleTable(zib) || zib === root ? [] : nameOfTable(zib, root);
@@ -318,14 +326,17 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
   };
   await options.places?.findLines(root);
   const drawn = await drawnTextOf(root, options);
-  const texts = [...(drawn ? [drawn] : []), ...(await sourceLinksOf(root, options))];
-  const firstLines = [
-    ...(await ownLineOf(root, formatter, options)),
-    ...texts.map((text) => ({ text, isPortal: false })),
-  ];
-  const above = firstLines.map((line) => formatter.formatText(line, formatter.startDepth, "", options));
+  const isSentAlone = formatter.pack !== undefined;
+  const links = await (isSentAlone ? linksToFiles : sourceLinksOf)(root, options);
+  const write = (line: ExportedLine) => formatter.formatText(line, formatter.startDepth, "", options);
+  const writeTexts = (texts: readonly RichText[]) => texts.map((text) => write({ text, isPortal: false })).join("");
+  const above = (await ownLineOf(root, formatter, options)).map(write).join("");
   const body =
-    above.join("") + (await format(root, formatter.startDepth)) + (await taggedWith(root, formatter, options));
+    above +
+    writeTexts([...(drawn ? [drawn] : []), ...links]) +
+    (await format(root, formatter.startDepth)) +
+    (await taggedWith(root, formatter, options)) +
+    writeTexts(isSentAlone ? await sourceTitlesOf(root) : []);
   return formatter.formatBody(body, await withPictures(root.key ?? [], options), options, await namesOf(root));
 }
 
@@ -405,20 +416,20 @@ async function namesOf(document: ZibObject): Promise<DocumentNames> {
 async function lineOf(
   zib: ZibObject,
   children: readonly ZibObject[],
-  { hasCards = false }: TreeFormatter,
+  formatter: TreeFormatter,
   options: FormatOptions,
 ): Promise<ExportedLine> {
   await zib.typeParentZibAsync();
   const { codeLanguage, ...kind } = kindOfLook({ ...formatOfZib(zib), cardDirection: cardDirectionOf(zib) }) ?? {};
   const answerSign = answerSignOf(zib, children);
   const isCard = answerSign !== undefined || !!zib.value?.length;
-  const isBlock = codeLanguage !== undefined && !(hasCards && isCard);
+  const isBlock = codeLanguage !== undefined && !(formatter.hasCards && isCard);
   const back = zib.value?.length
     ? [isBlock ? "\n" : ({ i: RichTextElementKind.CARD_DELIMITER } as const), ...zib.value]
     : [];
   const text =
     codeLanguage === undefined
-      ? highlighted(await textOfProperty(zib), kind.highlight)
+      ? highlighted(withFootnotes(await textOfProperty(zib), formatter, options), kind.highlight)
       : [codeOf(zib.key, isBlock ? codeLanguage : undefined, zib.owner), ...back];
   const { startDate, startTime: time } = calendarEventInfoOf(zib) ?? {};
   const date = parseDayText(startDate);
@@ -434,6 +445,27 @@ async function lineOf(
     name: options.places?.nameOfLine(zib._id),
     answerSign,
   };
+}
+
+/** With small raised numbers, as on the page, where the format knows such. They are stored with the signs of Markdown. */
+function withFootnotes(
+  text: RichText,
+  { typesetsFormulas }: TreeFormatter,
+  { knowledgeBaseId }: FormatOptions,
+): RichText {
+  if (!typesetsFormulas) return text;
+  const raised = (number: string) =>
+    ({ i: RichTextElementKind.TEXT, text: number, [RichTextMark.SUPERSCRIPT]: true }) as const;
+  return text.flatMap((item, at): RichText => {
+    if (isRichTextZibReferenceItem(item) && item.pin) {
+      const sign = RichTextStore.toString([item], { knowledgeBaseId, pinsAsSeen: true });
+      const number = /^\[\^([^\]\s]+)\]$/.exec(sign)?.[1];
+      return [number ? raised(number) : item];
+    }
+    const words = at === 0 ? textOfItem(item) : undefined;
+    const [sign, number] = /^\[\^([^\]\s]+)\]: /.exec(words ?? "") ?? [];
+    return sign ? [raised(number!), " ", withText(item, words!.slice(sign.length))] : [item];
+  });
 }
 
 /** No format knows lines that are highlighted, only words. */

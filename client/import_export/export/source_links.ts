@@ -20,7 +20,18 @@ export async function sourceLinksOf(document: ZibObject, options: FormatOptions)
   return links;
 }
 
-async function linksToFiles(zib: ZibObject, { keepFile }: FormatOptions): Promise<RichText[]> {
+/** For a file that is sent alone: links lead only into the web. */
+export async function sourceTitlesOf(document: ZibObject): Promise<RichText[]> {
+  const titles = (await document.getSourcesAsync()).map(async (source): Promise<RichText> => {
+    const title = await titleOf(source);
+    const address = addressesOf(source).find((each) => !nameOfStoredFile(each));
+    return address ? linkTo(address, title || address) : [title];
+  });
+  return Promise.all(titles);
+}
+
+/** To what the document itself is. */
+export async function linksToFiles(zib: ZibObject, { keepFile }: FormatOptions): Promise<RichText[]> {
   const title = await titleOf(zib);
   const links: RichText[] = [];
   for (const address of addressesOf(zib)) {
