@@ -1,13 +1,12 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
-import { createSimpleTableFromRows } from "#client/model/tables/new_tables.ts";
-import { getTableData, loadTableData, rowsOfTable } from "#client/model/tables/table_data.ts";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import type { ImageElement } from "#client/records/rich_text.ts";
-import { ZibType } from "#client/records/stored_codes.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { CardType } from "#client/records/card_fields.ts";
+import type { ImageElement, RichText } from "#client/records/rich_text.ts";
+import { HideColumn, SearchPortalViewType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
@@ -148,24 +147,32 @@ test("a cell of a table asks backwards for its row", async () => {
   });
 });
 
-test("the answer of a cell brings the rest of its row, as far as the table shows it", async () => {
-  const zib = await openOutline("other");
-  const example = ["Der ", { i: "m" as const, text: "Hund", b: true as const }, { i: "i" as const, url: "a.png" }];
-  const rows = [
-    ["Meaning", "Example", "Empty", "Hidden"],
-    ["dog", example, "", "x"],
-  ];
-  const table = await createSimpleTableFromRows(
-    rows.map((cells, i) => ({ isHeader: i === 0, cells })),
-    zib("other").owner,
+test("a cell of a table is answered with the rest of its row", async () => {
+  const { SearchPortal, Slot, UsedAsTag } = BuiltInPowerupCode;
+  const having = (code: string) => ({ applied_powerups: { [code]: { v: true } } });
+  const cell = (_id: string, ...value: RichText) => ({ key: [{ i: "q" as const, _id }], value });
+  const columns = ["Meaning", "Example", "Picture", "Empty", "Source"];
+  const zib = await openOutline(
+    `table\n  tag\n${columns.map((name) => `    ${name}\n`).join("")}Hund\n  meaning\n  picture\n  example\n  source`,
+    {
+      tag: having(UsedAsTag),
+      ...Object.fromEntries(columns.map((name) => [name, having(Slot)])),
+      Hund: { type_parents: { tag: { t: true } } },
+      meaning: cell("Meaning", "dog"),
+      example: cell("Example", "Der Hund bellt"),
+      picture: cell("Picture", { i: "i", url: "dog.png" }),
+      source: cell("Source", "page 7"),
+    },
   );
-  await loadTableData(table);
-  const columns = getTableData(table)!.columns.slice(1);
-  await table.updateHiddenColumns([{ zibId: columns[3]!._id, type: "hide" }]);
-  const cell = await zib(rowsOfTable(table)[0]!).getSlotChildAsync(columns[0]!._id);
-  const details = '<ul><li>Example: Der <b>Hund</b><img src="a.png" alt=""></li></ul>';
-  expect((await getAnkiCardFaces("f", cell!)).back).toBe(`dog<!--details-->${details}`);
-  expect((await getAnkiCardFaces("b", cell!)).back).toMatch(/<!--details--><ul><li>Example/);
+  await zib("table").setViewType(SearchPortalViewType.TABLE);
+  await zib("table").setPowerupProperty(SearchPortal, PowerupSlotCodes.SearchPortal.Query, [
+    "query: #",
+    cell("tag").key[0]!,
+  ]);
+  await zib("table").updateHiddenColumns([{ zibId: "Source", type: HideColumn.HIDE }]);
+  const rest = '<!--details--><ul><li>Example: Der Hund bellt</li><li>Picture: <img src="dog.png" alt=""></li></ul>';
+  const faces = await Promise.all(["f", "b"].map((type) => getAnkiCardFaces(type as CardType, zib("meaning"))));
+  expect(faces.map(({ back }) => back)).toEqual([`dog${rest}`, `Hund${rest}`]);
 });
 
 test("a handwritten page is asked with what is seen of it", async () => {
@@ -192,4 +199,30 @@ test("a question names what it refers to, though nobody has looked at that since
   const { getAnkiCardFaces } = await import("./card_faces.ts");
   const again = await getZibCollection("userA").findOneAsync(asked._id);
   expect((await getAnkiCardFaces("f", again!)).front).toBe("<ul><li>Where is Paris?</li></ul>");
+});
+
+test("the first card of a table has the rest of its row, though nobody has looked at its columns since the start", async () => {
+  const { flush } = await openModel(server);
+  const { createSimpleTableFromRows } = await import("#client/model/tables/new_tables.ts");
+  const { notesInTable } = await import("#client/model/tables/table_data.ts");
+  const rows = [
+    ["Meaning", "Example"],
+    ["dog", "Der Hund bellt"],
+  ];
+  const table = await createSimpleTableFromRows(
+    rows.map((cells, i) => ({ isHeader: i === 0, cells })),
+    "userA",
+  );
+  const [cell] = (await notesInTable(table)).filter(({ value }) => value?.[0] === "dog");
+  await (await cell!.parentZibAsync())!.update({ [ZibFieldKeys.KEY]: ["Hund"], [ZibFieldKeys.VALUE]: ["pet"] });
+  await flush();
+
+  const answerOf = async (id: string) => {
+    const { getZibCollection } = await openModel(server);
+    const { getAnkiCardFaces } = await import("./card_faces.ts");
+    return (await getAnkiCardFaces("f", (await getZibCollection("userA").findOneAsync(id))!)).back;
+  };
+  const example = "<li>Example: Der Hund bellt</li></ul>";
+  expect(await answerOf(cell!._id)).toBe(`dog<!--details--><ul>${example}`);
+  expect(await answerOf(cell!.parent!)).toBe(`pet<!--details--><ul><li>Meaning: dog</li>${example}`);
 });

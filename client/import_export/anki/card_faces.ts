@@ -18,7 +18,7 @@ import { escapeHTML } from "#client/model/rich_text/html.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import { columnsInOrder, noteOfCell, withCommas } from "#client/model/tables/table_data.ts";
+import { cellsOfRow, isDefinition, withCommas } from "#client/model/tables/table_data.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
@@ -62,23 +62,35 @@ async function detailsOf(zib: ZibObject, asSeen: AsSeen): Promise<string> {
   return details && DETAILS + details;
 }
 
-/** Of a cell: what its table shows beside it, such as an example. */
-async function restOfRow(cell: ZibObject, asSeen: AsSeen): Promise<string> {
-  const table = cell.getSlotThisRepresentsId() ? await cell.getAssociatedTableForTableCell() : undefined;
-  const [row, tag] = [await cell.parentZibAsync(), await table?.getTagForSearchPortalAsync()];
-  if (!table || !row || !tag) return "";
-  await tag.childrenZibAsync();
-  const hidden = table.getTableHiddenColumns().filter(({ type }) => type === HideColumn.HIDE);
-  const items = columnsInOrder(table, tag).map(async ({ column }) => {
-    const isHidden = hidden.some(({ zibId }) => zibId === column._id);
-    const other = isHidden || column === tag ? undefined : await noteOfCell(row, column);
-    if (!other || other._id === cell._id) return "";
-    const value = await toHTML(withCommas(other.value ?? []), other.owner, asSeen);
-    const shown = value + (other === row ? "" : await listBelow(other, asSeen, isVisible));
-    const name = await toHTML(other === row ? column.getColumnDisplayName() : column.key, column.owner, asSeen);
+/** Practice shows the whole row of a cell, or of its name. That stands in the question already. */
+async function restOfRow(asked: ZibObject, asSeen: AsSeen): Promise<string> {
+  const askedColumn = await asked.getSlotThisRepresentsAsync();
+  const parent = await asked.parentZibAsync();
+  const row = askedColumn ? parent : asked;
+  const isInTable = askedColumn || parent?.hasPowerup(BuiltInPowerupCode.UsedAsTag);
+  const table = isInTable ? await (askedColumn ?? parent!).getAssociatedTableForTableCell() : undefined;
+  const tag = await table?.getTagForSearchPortalAsync();
+  if (!row || !table || !tag) return "";
+  // Cells are known by their columns, which nobody may have looked at since the start.
+  const allColumns = await tag.slotsOfThisTagAsync();
+  await row.childrenZibAsync();
+  const { cells } = cellsOfRow(row);
+  const order = table.getTableColumnOrder();
+  const hidden = table.getTableHiddenColumns().filter(({ type }) => type !== HideColumn.HIDE_IF_EMPTY);
+  const leftOut = new Set([askedColumn?._id, ...hidden.map(({ zibId }) => zibId)]);
+  const isAsked = (column: ZibObject) => row === asked && isDefinition(column);
+  const columns = allColumns.filter((column) => !leftOut.has(column._id) && !isAsked(column));
+  const placeOf = ({ _id }: ZibObject) => order[_id]?.f ?? "~";
+  columns.sort((a, b) => (placeOf(a) < placeOf(b) ? -1 : placeOf(a) > placeOf(b) ? 1 : 0));
+  const texts = columns.map(async (column) => {
+    const cell = cells.get(column._id);
+    const value = isDefinition(column) ? row.value : cell?.value;
+    const text = await toHTML(withCommas(value ?? []), row.owner, asSeen);
+    const shown = text + (cell ? await listBelow(cell, asSeen, isVisible) : "");
+    const name = await toHTML(column.key, row.owner, asSeen);
     return shown && `<li>${name && `${name}: `}${shown}</li>`;
   });
-  const list = (await Promise.all(items)).join("");
+  const list = (await Promise.all(texts)).join("");
   return list && `<ul>${list}</ul>`;
 }
 

@@ -57,19 +57,6 @@ function hiddenColumnsOf(table: ZibObject): ReadonlySet<string> {
 export function getTableData(table: ZibObject): TableData | undefined {
   const tag = table.getTagForSearchPortal();
   if (!tag) return undefined;
-  const keyed = columnsInOrder(table, tag);
-  const hidden = hiddenColumnsOf(table);
-  const columns = keyed.map(({ column }) => column);
-  return {
-    tag,
-    columns,
-    visible: columns.filter(({ _id }) => !hidden.has(_id)),
-    orderKeys: keyed.map(({ key }) => key.replace("~", "")),
-  };
-}
-
-/** From memory, with the tag and hidden ones. */
-export function columnsInOrder(table: ZibObject, tag: ZibObject): { column: ZibObject; key: string }[] {
   const order = table.getTableColumnOrder();
   const orderKeys = Object.values(order).map(({ f }) => f);
   const lastKey = orderKeys.sort().at(-1) ?? FIRST_ORDER_KEY;
@@ -79,7 +66,15 @@ export function columnsInOrder(table: ZibObject, tag: ZibObject): { column: ZibO
     column,
     key: order[column._id]?.f ?? (column === tag ? "" : `${lastKey}~`),
   }));
-  return keyed.sort((a, b) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0));
+  keyed.sort((a, b) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0));
+  const hidden = hiddenColumnsOf(table);
+  const columns = keyed.map(({ column }) => column);
+  return {
+    tag,
+    columns,
+    visible: columns.filter(({ _id }) => !hidden.has(_id)),
+    orderKeys: keyed.map(({ key }) => key.replace("~", "")),
+  };
 }
 
 /** In the order of the table. From memory: rows that are not there yet are left out. */
