@@ -337,8 +337,8 @@ test("an article is read without its site, and nothing in it runs", async () => 
   await press(page, "Enter");
   await page.locator("[data-test='Source Pill']").click();
   const article = page.locator(".article");
-  // A heading says the same.
-  const passage = article.locator("p", { hasText: /^The note\.$/ });
+  // A paragraph says the same.
+  const passage = article.locator("h2", { hasText: /^The note\.$/ });
   await passage.evaluate((element) => {
     element.scrollIntoView({ block: "center" });
     getSelection()!.selectAllChildren(element);

@@ -8,11 +8,12 @@ export interface StoredRange {
   endOffset: number;
   /** What it says. Older ones don't have it. */
   text?: string;
-  /** The last letters before it, without blanks, to tell it from other places that say the same. Older ones don't have them. */
+  /** The letters beside it, without blanks, to tell it from other places that say the same. Older ones don't have them. */
   lettersBefore?: string;
+  lettersAfter?: string;
 }
 
-const LETTERS_BEFORE = 60;
+const LETTERS_BESIDE = 60;
 
 /** Elements that the reader itself has put in place of something, such as a drawn formula, count as one. It holds their source. */
 export const DRAWN = "data-drawn";
@@ -40,11 +41,14 @@ export function textOfRange(range: Range): string {
 export function storeRange(root: Element, range: Range): StoredRange {
   const { startContainer, startOffset, endContainer, endOffset } = range;
   const [startXPath, endXPath] = [pathOf(root, startContainer), pathOf(root, endContainer)];
-  const before = document.createRange();
+  const [before, after] = [document.createRange(), document.createRange()];
   before.setStart(root, 0);
   before.setEnd(startContainer, startOffset);
-  const lettersBefore = lettersOf(before.toString()).slice(-LETTERS_BEFORE);
-  return { startXPath, startOffset, endXPath, endOffset, text: textOfRange(range), lettersBefore };
+  after.setStart(endContainer, endOffset);
+  after.setEnd(root, root.childNodes.length);
+  const lettersBefore = lettersOf(before.toString()).slice(-LETTERS_BESIDE);
+  const lettersAfter = lettersOf(after.toString()).slice(0, LETTERS_BESIDE);
+  return { startXPath, startOffset, endXPath, endOffset, text: textOfRange(range), lettersBefore, lettersAfter };
 }
 
 /** Nothing when the article does not say it any more. One that was read anew may say it elsewhere. */
@@ -54,10 +58,12 @@ export function findRange(root: Element, stored: StoredRange): Range | undefined
   // What was a text of its own then may stand in an element now.
   const counted = rangeAt(root, stored, placeInTexts);
   if (counted && lettersOf(textOfRange(counted)) === lettersOf(stored.text)) return counted;
-  const { text, lettersBefore } = stored;
+  const { text, lettersBefore, lettersAfter } = stored;
+  // What the site has added may stand right beside it, but hardly on both sides.
   return (
     findText(root, text, { isOnly: true }) ??
-    (lettersBefore ? findText(root, text, { isOnly: true, lettersBefore }) : undefined)
+    findText(root, text, { isOnly: true, lettersBefore }) ??
+    findText(root, text, { isOnly: true, lettersAfter })
   );
 }
 
@@ -79,14 +85,18 @@ export function findWithoutSigns(root: Element, stored: StoredRange): Range | un
 }
 
 /**
- * The first place with these letters, or with `isOnly` the one that has them, behind those before it. Blanks don't count: paragraphs
+ * The first place with these letters, or with `isOnly` the one that has them, between those beside it. Blanks don't count: paragraphs
  * have none between them.
  */
-export function findText(root: Element, text: string, { isOnly = false, lettersBefore = "" } = {}): Range | undefined {
+export function findText(
+  root: Element,
+  text: string,
+  { isOnly = false, lettersBefore = "", lettersAfter = "" } = {},
+): Range | undefined {
   const letters = lettersOf(text);
   const nodes = textsIn(root);
   const all = nodes.map(({ data }) => lettersOf(data)).join("");
-  const sought = lettersBefore + letters;
+  const sought = lettersBefore + letters + lettersAfter;
   const found = all.indexOf(sought);
   if (letters === "" || found === -1 || (isOnly && all.includes(sought, found + 1))) return undefined;
   const start = found + lettersBefore.length;
