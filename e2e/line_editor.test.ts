@@ -476,6 +476,24 @@ test("a reference is looked up in the line and takes the marks around it", async
   expect(await stored()).toEqual(["The ", { ...zib, [RichTextMark.CLOZE]: "id" }, " lives"]);
 });
 
+test.each<[name: string, text: RichText, typed: string, after: RichText]>([
+  [
+    "that is being written is a part of it, and so is what follows",
+    [],
+    "{{",
+    [{ ...zib, [RichTextMark.CLOZE]: "id" }, cloze(" b"), "c"],
+  ],
+  ["that is finished is none of it", [cloze("a")], "", [cloze("a"), zib, " b}}c"]],
+])("a reference in a cloze %s", async (_, text, typed, after) => {
+  await show(text);
+  await select(99);
+  await page.keyboard.type(`${typed}[[mito`);
+  await page.evaluate(() => window.linePage.lookup!.insertReference({ _id: "cell" }));
+  await page.keyboard.type(" b}}c");
+  const plain = JSON.stringify(await stored()).replace(/"cId":"[^"]+"/g, '"cId":"id"');
+  expect(JSON.parse(plain)).toEqual(after);
+});
+
 const image = { i: "i", url: "a.png" } as const;
 const titled = { ...image, title: "A cell" };
 test.each<[name: string, text: RichText, caret: number, typed: string, changed: RichText, after: RichText]>([

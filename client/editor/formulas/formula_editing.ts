@@ -5,10 +5,10 @@ import { type LatexElement, RichTextElementKind, RichTextMark } from "#client/re
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { halfWidth } from "../line/input/half_width.ts";
-import { takesSigns } from "../line/input/typing_shortcuts.ts";
+import { isBeingWritten, takesSigns } from "../line/input/typing_shortcuts.ts";
 import { linearEditorTextToRichText } from "../line/items/conversion.ts";
 import { type LinearItem, nextElementId } from "../line/items/items.ts";
-import { clozeAtSelection } from "../line/items/marks.ts";
+import { applyMarkToRange, clozeAtSelection, clozeOf } from "../line/items/marks.ts";
 import { LinearEditorSelection } from "../line/items/selection.ts";
 import { deleteNode, insertNode, makeDelete, setItemAttributes } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
@@ -30,8 +30,10 @@ export function formulaEditing(line: LineEditor): LineEditorPlugin {
       const { core } = line;
       const typed = core.charBeforeSelection() + data;
       if (halfWidth(typed) !== "$$" || !core.selection?.isCollapsed() || !takesSigns(line)) return false;
+      // The first sign went into a cloze that is being written, or beside a finished one.
+      const cloze = clozeOf(core.text[core.selection.anchor.path]!);
       makeDelete(core, -1);
-      insertFormula(line, typed);
+      insertFormula(line, typed, cloze);
       return true;
     },
     onClick({ target }) {
@@ -46,9 +48,9 @@ export function formulaEditing(line: LineEditor): LineEditorPlugin {
 }
 
 /** A new formula at the caret, open for writing. Selected words become its source, and `typed` signs stay when nothing does. */
-export function insertFormula(line: LineEditor, typed?: string): void {
+export function insertFormula(line: LineEditor, typed?: string, clozeOfSigns?: string): void {
   const text = line.commands.selectedItems.map((item) => ("text" in item ? item.text : "")).join("");
-  const cloze = clozeAtSelection(line.core);
+  const cloze = typed ? clozeOfSigns : clozeAtSelection(line.core);
   const marks = cloze && { [RichTextMark.CLOZE]: cloze };
   const formula: Formula = { ...formulaElement(text), ...marks, elementId: nextElementId() };
   if (text) line.commands.insertNodes([formula]);
@@ -70,6 +72,8 @@ async function showPopupFor(line: LineEditor, elementId: string, typed: string |
     const isEmpty = isFormula(left) && !left.text.trim();
     const place = { path: direction < 0 ? path - 1 : path + 1, offset: direction < 0 ? Number.POSITIVE_INFINITY : 0 };
     if (path >= 0) line.core.setSelection(new LinearEditorSelection(place));
+    const cloze = isFormula(left) && direction > 0 ? clozeOf(left) : undefined;
+    if (cloze && isBeingWritten(line, cloze)) applyMarkToRange(line.core, RichTextMark.CLOZE, cloze);
     if (isEmpty) deleteNode(line.core, path);
     // "echo $$" was no formula.
     if (isEmpty && typed && !isDeleted) line.commands.insertText(typed);

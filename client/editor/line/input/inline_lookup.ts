@@ -1,4 +1,4 @@
-import { RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
+import { RichTextElementKind, RichTextMark, type RichTextMarks, type ZibElement } from "#client/records/rich_text.ts";
 import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import {
   EMPTY_ITEM_PLACEHOLDER,
@@ -15,7 +15,13 @@ import {
   withoutPlaceholder,
   withoutWorkInProgress,
 } from "../items/items.ts";
-import { clozeAtSelection, hasMarkAtSelectionAnchor, textInSelection } from "../items/marks.ts";
+import {
+  applyMarkToRange,
+  clozeAtSelection,
+  clozeOf,
+  hasMarkAtSelectionAnchor,
+  textInSelection,
+} from "../items/marks.ts";
 import { pointToOffset } from "../items/points.ts";
 import { LinearEditorSelection } from "../items/selection.ts";
 import { deleteRange, insertNode, makeDelete, replaceStretch, setSelectionOffset } from "../items/transforms.ts";
@@ -29,7 +35,7 @@ import {
   openedList,
   textBeforeCaret,
 } from "./opening_signs.ts";
-import { isInCode } from "./typing_shortcuts.ts";
+import { isBeingWritten, isInCode } from "./typing_shortcuts.ts";
 
 /** What is being looked up in the text itself, at the caret. */
 export interface Lookup {
@@ -120,11 +126,13 @@ export class InlineLookup implements LineEditorPlugin {
     // In a cloze these brackets begin its hint.
     if (!trigger || (trigger === "((" && hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE))) return false;
     const typed = trigger.length > 1 ? core.charBeforeSelection() + data : data;
+    // Where the first sign went is known only as long as it stands there: into a cloze that is being written, or beside a finished one.
+    const marks = trigger.length > 1 ? core.activeMarksAtLocation() : undefined;
     if (trigger.length > 1) makeDelete(core, -1);
     const isForSelection =
       trigger === triggers.reference.repeat(2) && covered?.sign === data && covered.items.every(isTextItem);
     if (isForSelection) this.selectAgain(covered.items);
-    this.start(trigger, { isForSelection }, typed);
+    this.start(trigger, { isForSelection }, typed, isForSelection ? undefined : marks);
     return true;
   }
 
@@ -187,18 +195,18 @@ export class InlineLookup implements LineEditorPlugin {
   }
 
   /** Also for buttons and menus. `typed` is what the user has typed for it, and stays when nothing is chosen. */
-  start(trigger: string, purpose: LookupPurpose = {}, typed = ""): void {
+  start(trigger: string, purpose: LookupPurpose = {}, typed = "", marksOfSigns?: RichTextMarks): void {
     const { core } = this.line;
     const flag = flagOf(trigger, this.triggers());
     const isCommand = flag === "workInProgressSlashCommand";
-    const cloze = clozeAtSelection(core);
+    const cloze = marksOfSigns ? undefined : clozeAtSelection(core);
     const words = purpose.isForSelection ? this.takeSelectedWords() : undefined;
     const before = textBeforeCaret(core);
     const isBehindText = typed !== "" && before.trim() !== "";
     // Not all languages have blanks between words. Of brackets, only those behind a name in code are no reference.
     const isInWord = !isCommand && /\w$/.test(before);
     const text = words?.text ?? (isCommand ? typed || trigger : EMPTY_ITEM_PLACEHOLDER);
-    const marks = { ...core.activeMarksAtLocation(), ...(cloze && { [RichTextMark.CLOZE]: cloze }) };
+    const marks = { ...(marksOfSigns ?? core.activeMarksAtLocation()), ...(cloze && { [RichTextMark.CLOZE]: cloze }) };
     const item: TextItem = { ...textItem(text, marks), [flag]: true };
     // Of a command that begins its row nothing is to be left, also not for undo.
     const isInNote = isBehindText || !trigger.startsWith("/");
@@ -221,10 +229,13 @@ export class InlineLookup implements LineEditorPlugin {
 
   /** The query becomes a reference with the marks of the text around it. */
   insertReference(hit: Omit<ZibElement, "i">): void {
+    let cloze: string | undefined;
     this.replaceQuery((item) => {
+      cloze = clozeOf(item);
       const reference = { i: RichTextElementKind.ZIB, ...hit, ...marksOnTextItem(item) };
       return [{ ...reference, elementId: nextElementId() }];
     });
+    if (cloze && isBeingWritten(this.line, cloze)) applyMarkToRange(this.line.core, RichTextMark.CLOZE, cloze);
   }
 
   removeQuery(): void {

@@ -144,6 +144,10 @@ function isClosedByHint({ core }: LineEditor, pair: string): boolean {
 /** The one that was begun last, until it ends. */
 let openCloze: { line: LineEditor; id: string } | undefined;
 
+/** References and formulas come into it, too, and what is typed behind them. */
+export const isBeingWritten = (line: LineEditor, cloze: string): boolean =>
+  openCloze?.line === line && openCloze.id === cloze;
+
 function beginOrEndCloze(line: LineEditor, begins: boolean, keepSigns: () => void): boolean {
   const { core } = line;
   if (hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE) === begins) return false;
@@ -172,7 +176,7 @@ function startOfCloze({ selection, text }: LinearEditor): number {
 function bringBracesBack(line: LineEditor): void {
   const { core } = line;
   const id = clozeOf(core.text[core.selection!.anchor.path]!);
-  const isOpen = id !== undefined && openCloze?.line === line && openCloze.id === id;
+  const isOpen = id !== undefined && isBeingWritten(line, id);
   if (!isOpen || core.charBeforeSelection() !== "}" || openBraces(wordsOfCloze(core)) >= 0) return;
   const [start, { focus: caret }] = [startOfCloze(core), core.selectionOffsets()!];
   setSelectionOffset(core, start, caret);
