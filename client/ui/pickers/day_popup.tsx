@@ -22,6 +22,7 @@ interface DayPopupProps {
 export function DayPopup({ anchor, value, typed, onChange, onClose, onTab }: DayPopupProps): ReactElement {
   const content = useRef<HTMLDivElement>(null);
   const isOver = useRef(false);
+  const isGivenUp = useRef(false);
   /** A field that is left may choose, and is left by what closes it. */
   const end = (tell: () => void) => {
     if (isOver.current) return;
@@ -31,7 +32,7 @@ export function DayPopup({ anchor, value, typed, onChange, onClose, onTab }: Day
   const choose = (day: Date) => end(() => onChange(day));
   const leave = () => {
     const field = document.activeElement;
-    if (field instanceof HTMLElement && content.current?.contains(field)) field.blur();
+    if (!isGivenUp.current && field instanceof HTMLElement && content.current?.contains(field)) field.blur();
     end(onClose);
   };
   return (
@@ -40,7 +41,8 @@ export function DayPopup({ anchor, value, typed, onChange, onClose, onTab }: Day
       onClose={leave}
       aria-label={translate("Date")}
       onKeyDown={(event) => {
-        if (event.key === "Escape") end(onClose);
+        // The key closes this popup further out. Closed here already, it would close the one below as well.
+        if (event.key === "Escape" && !event.nativeEvent.isComposing) isGivenUp.current = true;
         if (event.key !== "Tab" || !onTab || !(event.target instanceof HTMLInputElement)) return;
         event.preventDefault();
         leave();
