@@ -44,6 +44,8 @@ test.each<[string, string, string?, string?, number?]>([
   ["Study 2h tomorrow", "Study 2h", "2026-12-28"],
   ["Study 1h30 tomorrow", "Study 1h30", "2026-12-28"],
   ["Sleep 8h today", "Sleep 8h", "2026-12-27"],
+  ["Talk Friday @3pm", "Talk", "2027-01-01 15:00"],
+  ["Meeting 9am - 10am tomorrow", "Meeting 9am - 10am", "2026-12-28"],
 ])("“%s”", (text, ...expected) => {
   const [rest, ...fields] = expected;
   expect(read([text])).toEqual([[rest], ...[0, 1, 2].map((i) => fields[i])]);
@@ -74,6 +76,8 @@ test.each([
 
 test.each<[string, string, string?]>([
   ["de", "Folien bis Freitag", "Folien"],
+  ["de", "Kapitel 3 am Freitag", "Kapitel 3"],
+  ["de", "Geöffnet von 9 bis 17 Uhr am Freitag", "Geöffnet von 9 bis 17 Uhr"],
   ["de", "Rückblick jeden Freitag"],
   ["de", "Züge von Montag bis Freitag"],
   ["de", "Joggen am Morgen"],

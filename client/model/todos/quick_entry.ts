@@ -129,7 +129,9 @@ function takeMoment(text: string, now: Date): { rest: string; when: TaskDate } |
   const behind = takeTime(text);
   const day = takeDay(behind?.rest ?? text, now);
   if (!day) return undefined;
-  const before = behind ? undefined : takeTime(day.rest);
+  // In "Kapitel 3 am Montag" nothing is at three in the morning.
+  const beforeDay = getInterfaceLanguageCode() === "de" ? day.rest.replace(/\sam$/i, "") : day.rest;
+  const before = behind ? undefined : takeTime(beforeDay);
   return { rest: before?.rest ?? day.rest, when: { date: day.date, time: (behind ?? before)?.time } };
 }
 
@@ -154,8 +156,9 @@ function takeTime(text: string): TakenTime | undefined {
     const time = isTime(withPlainDigits(typed).replace(/\s+/g, " "), !!word, !!hourWord) ? readTime(typed) : undefined;
     if (!time) continue;
     const rest = before.slice(0, word?.index).trimEnd();
-    // "De 14h à 16h" are two, of which none is due.
-    return word && takeTime(rest) ? undefined : { rest, time, isNamed: !!word };
+    // "De 14h à 16h" and "9:00 - 10:00" are two, of which none is due.
+    const isSecond = word ? !!takeTime(rest) : /\d\D{0,5}(?:[-–—]|\sbis)$/.test(before);
+    return isSecond ? undefined : { rest, time, isNamed: !!word };
   }
   return undefined;
 }

@@ -46,7 +46,7 @@ export function halfOfDay(text: string, isInSentence = false): "morning" | "afte
   const words = withoutWordsForHours(text);
   const isVague = isInSentence && words === text && !text.includes(":");
   const typed = lettersOf(words);
-  if (Number.isNaN(hour) || !typed || (isVague && !/^\p{Nd}/u.test(text))) return undefined;
+  if (Number.isNaN(hour) || !typed || (isVague && !/^[^\p{L}–—-]*\p{Nd}/u.test(text))) return undefined;
   const isNameAt = (time: number) =>
     formatsWithHalves.get(getInterfaceLocale()).some((format, index) => {
       const name = format.formatToParts(new Date(2000, 0, 1, time)).find(({ type }) => type === "dayPeriod")?.value;
