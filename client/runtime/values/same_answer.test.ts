@@ -39,6 +39,8 @@ test.each<[right: string, given: string, isSame: boolean]>([
   ["−kx", "kx", false],
   ["Na+/K+-ATPase", "Na+/K+ ATPase", true],
   ["TGF-β", "TGF-beta", true],
+  ["alpha-1 antitrypsin", "alpha 1 antitrypsin", true],
+  ["5-HT", "5HT", true],
   ["A = πr²", "A = pir^2", true],
   ["f'(x)", "f(x)", false],
   ["p ↔ q", "p → q", false],

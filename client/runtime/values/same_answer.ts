@@ -50,7 +50,7 @@ function plainForm(text: string): string {
 }
 
 const missableSigns =
-  /(?<=[\p{L}\p{M}]{3}|\p{Lo})[\p{P}→]|(?<!^|[<=])[\p{P}→](?=[\p{L}\p{M}]{3}|\p{Lo})|(?<=\p{L}{2})-(?=\d|\p{L}{2})|^['〜](?=\p{L}{3}|\p{Lo})|^-(?=\p{L}{3,}$)|(?<=.)\*(?= ?\p{L})|(?<=\p{L}\d*|^| )\^|[\p{Sc}°§]/gu;
+  /(?<=[\p{L}\p{M}]{3}|\p{Lo})[\p{P}→]|(?<!^|[<=])[\p{P}→](?=[\p{L}\p{M}]{3}|\p{Lo})|(?<=\p{L}{2}|[α-ω])-(?=\d|\p{L}{2})|(?<=\d)-(?=\p{L}{2})|^['〜](?=\p{L}{3}|\p{Lo})|^-(?=\p{L}{3,}$)|(?<=.)\*(?= ?\p{L})|(?<=\p{L}\d*|^| )\^|[\p{Sc}°§]/gu;
 
 function withTypedSigns(text: string): string {
   const letters = text
