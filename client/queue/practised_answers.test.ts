@@ -174,9 +174,14 @@ test("who has looked elsewhere finds what was half typed, and the way back to th
   const { item } = await first.next();
   (await first.next()).textsBeingTyped = ["ba"];
   first.close();
-  const { next, queue } = open({ subQueueId });
-  const card = await next();
+  const second = open({ subQueueId });
+  const card = await second.next();
   expect([card.item.cardId, card.textsBeingTyped]).toEqual([item.cardId, ["ba"]]);
+  second.queue.backHistory.back();
+  expect((await second.next()).earlierGrade).toBe(AGAIN);
+  second.close();
+  const { next, queue } = open({ subQueueId });
+  expect((await next()).item.cardId).toBe(item.cardId);
   queue.backHistory.back();
   const before = await next();
   expect(before.earlierGrade).toBe(AGAIN);

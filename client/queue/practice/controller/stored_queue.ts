@@ -8,7 +8,7 @@ import { FastSession } from "#client/settings/fast_session.ts";
 import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 import { isTimeToAskForGradingButtons } from "../../display_mode.ts";
 import { queueEvents, signUp } from "../../needs.ts";
-import { type CardItem, isCardItem, type QueueItem } from "../../queue_items.ts";
+import { type CardItem, isCardItem, type QueueItem, unansweredItem } from "../../queue_items.ts";
 import { allClustersDisabled } from "../../queue_settings.ts";
 import { extraCheckWatcher } from "../lesson_cards/extra_check.ts";
 import { handoffWatcher } from "../native_queue/handoff.ts";
@@ -42,7 +42,7 @@ export interface StoredQueue {
 
 /** Where the user left practice, perhaps to look at the document of the card on screen. */
 interface LeftRun {
-  cardId: string;
+  cardId?: string;
   previousCards: readonly PreviousCard[];
   day: string;
 }
@@ -93,7 +93,7 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
     finishedCards,
     close() {
       const left = Tracker.nonreactive(() => queue.currentCard);
-      if (isCardItem(left) && !left.inLookbackMode) leftRuns.set(run, leftRunOf(queue, left));
+      if (isCardItem(left)) leftRuns.set(run, leftRunOf(queue, left));
       else leftRuns.delete(run);
       queue.stop();
       results.close();
@@ -103,11 +103,17 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
   };
 }
 
-function leftRunOf({ backHistory }: QueueController, { cardId }: CardItem): LeftRun {
+function leftRunOf({ backHistory, chain }: QueueController, left: CardItem): LeftRun {
   // Their slides are gone.
   const withoutSlide = (previous: PreviousCard) => ({ ...previous, item: { ...previous.item, cluster: undefined } });
   const previousCards = backHistory.previousCards.getNonReactive().map(withoutSlide);
-  return { cardId, previousCards, day: getDateBucket() };
+  const day = getDateBucket();
+  const { extraBackData, inLookbackMode } = left;
+  if (!inLookbackMode || !extraBackData) return { cardId: left.cardId, previousCards, day };
+  // The user had gone back to it from the one that comes next.
+  const [next] = chain.head.peekNextCards(1);
+  const cardId = isCardItem(next) ? next.cardId : undefined;
+  return { cardId, previousCards: [...previousCards, { item: unansweredItem(left), extraBackData }], day };
 }
 
 function rulesFor(props: QueueProps): ChainRules {
