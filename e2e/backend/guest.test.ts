@@ -41,7 +41,6 @@ test("who has a PDF studied without an account is led to one before anything is 
   await page.getByRole("tab", { name: "AI Tools" }).click();
   await page.getByRole("tab", { name: "Summary" }).click();
   await page.getByText("Please sign in to use AI.").waitFor();
-  await page.screenshot({ path: `${import.meta.dirname}/scratch1.png` });
   await page.getByRole("button", { name: "Sign in" }).waitFor();
   await page.getByRole("tab", { name: "AI Tools" }).click();
   await page.getByRole("button", { name: "It is new to me" }).click();
