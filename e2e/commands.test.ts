@@ -79,16 +79,22 @@ test("marks and to-dos go over all lines that are shown as selected, and such li
   await expect.poll(lines).toHaveLength(4);
 });
 
-test("the bar makes a card of a line with words, and undo leaves these", async () => {
+test("the bar makes a card of a line with words, and undo leaves these. Below a cloze it begins another one", async () => {
+  const pressFlashcard = async () => {
+    await page.mouse.move(500, 400);
+    await page.mouse.move(510, 400);
+    await page.locator("[data-test='Floating Toolbar Flashcard Button']").click();
+  };
   await press(page, "dose: 10 mg/kg", "Home");
-  await page.mouse.move(500, 400);
-  await page.mouse.move(510, 400);
-  await page.locator("[data-test='Floating Toolbar Flashcard Button']").click();
+  await pressFlashcard();
   await expect.poll(lines).toEqual(["dose: 10 mg/kg→"]);
   await press(page, "!");
   await expect.poll(lines).toEqual(["dose: 10 mg/kg→!"]);
   await press(page, "Control+z", "Control+z");
   await expect.poll(lines).toEqual(["dose: 10 mg/kg"]);
+  await press(page, "End", " for {{hours}}");
+  await pressFlashcard();
+  await expect.poll(lines).toEqual(["dose: 10 mg/kg for hours", "→"]);
 });
 
 test("the palette over selected lines closes by Escape", async () => {

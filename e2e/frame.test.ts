@@ -263,6 +263,10 @@ test("the keyboard goes from pane to pane, and finds its caret where it was, aft
   await page.keyboard.press("Alt+ArrowLeft");
   await page.locator(".outline-text:focus", { hasText: "Mitochondria" }).waitFor();
   await page.keyboard.press("Alt+ArrowRight");
+  // Pressed in the sidebar, a document that is there already takes the place of no other.
+  await page.locator("aside").getByText("Cell biology").click();
+  await page.locator(".outline-text:focus", { hasText: "Mitochondria" }).waitFor();
+  expect(await title(page).allTextContents()).toEqual(["Cell biology", "Fungi"]);
   await page.locator("main").getByText("Yeast").click();
   await page.keyboard.press("Control+Alt+w");
   await expect.poll(() => title(page).allTextContents()).toEqual(["Cell biology"]);

@@ -241,6 +241,12 @@ test("the answer stands behind an empty back before one takes it, is paid for on
   await press(page, "Space");
   await line("Pump").waitFor();
   expect(asked().at(-1)).toMatch(/^Parts of a cell\n.*- Wall\n- Core$/s);
+  // The line that ends the list has no answer to write.
+  const item = page.locator("[data-completion]:focus");
+  await press(page, "Enter");
+  await item.waitFor();
+  await press(page, "Enter");
+  await item.waitFor({ state: "detached" });
 });
 
 test("a concept that is there already is offered in place of a second one, and writing goes on in it", async () => {
