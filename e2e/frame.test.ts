@@ -418,7 +418,7 @@ test("the icon counts the cards of the day only for who wants that, the menu alw
   await expect.poll(badge).toBe("2");
 });
 
-test("Enter begins an empty document that was opened by a click, and the trash brings it back", async () => {
+test("Enter begins an empty document that was opened by a click, and undo brings it back beside what was written since", async () => {
   const page = await application.window();
   await writeDocument(page, "Lichen");
   await page.locator("aside").getByText("All notes").click();
@@ -434,9 +434,10 @@ test("Enter begins an empty document that was opened by a click, and the trash b
   await writeDocument(page, "Algae");
   // It takes back the deletion and nothing else.
   await page.getByRole("button", { name: "Undo", exact: true }).click();
-  await page.getByRole("region", { name: "Preview" }).getByText("Yeast").waitFor();
-  await page.getByRole("button", { name: "Restore" }).click();
-  await page.getByRole("button", { name: "Show" }).click();
+  const lichen = page.locator("aside").getByText("Lichen");
+  await lichen.waitFor();
+  await page.locator(".outline-title", { hasText: "Algae" }).waitFor();
+  await lichen.click();
   await page.locator(".outline-line", { hasText: "Yeast" }).waitFor();
   await page.locator("aside").getByText("Algae").waitFor();
 });
