@@ -22,6 +22,7 @@ import {
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { TagIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
@@ -71,9 +72,7 @@ function typesOf(block: TableBlock, column: ZibObject): MenuEntry[] {
   const types = (Object.entries(columnKinds) as [FieldType, ColumnKind][]).flatMap(([each, { name }]): MenuEntry[] => {
     if (!name || !isOffered(each)) return [];
     const action = async () => {
-      await block.edits.write("setColumnType", () => setColumnType(column, each));
-      // A filter may ask for its values.
-      await block.runQuery();
+      await changeType(block, column, each);
       // Definitions are those of the rows themselves.
       if (each === FieldType.DEFINITION && type === FieldType.TEXT && (await cellsOfColumn(column)).some(isFilled))
         toast.info(translate("The texts of this column are kept. They come back with the type “Text”."));
@@ -82,6 +81,13 @@ function typesOf(block: TableBlock, column: ZibObject): MenuEntry[] {
     return [{ label: translate(name), artwork: iconOfType(each), isSelected, action }];
   });
   return [...types, ...noteTypes(block, column)];
+}
+
+async function changeType(block: TableBlock, ...change: Parameters<typeof setColumnType>): Promise<void> {
+  // Who goes on typing means a day, and not a text.
+  await holdingKeys(() => block.edits.write("setColumnType", () => setColumnType(...change)));
+  // A filter may ask for its values.
+  await block.runQuery();
 }
 
 function settingsOf(block: TableBlock, column: ZibObject): MenuEntry[] {
@@ -162,10 +168,8 @@ async function warningAboutOptions(column: ZibObject): Promise<MenuEntry[]> {
 
 /** Its values stand elsewhere. */
 function noteTypes(block: TableBlock, column: ZibObject): MenuEntry[] {
-  const set = async (options: Parameters<typeof setColumnType>[2]) => {
-    await block.edits.write("setColumnType", () => setColumnType(column, FieldType.MULTI_SELECT, options));
-    await block.runQuery();
-  };
+  const set = (options: Parameters<typeof setColumnType>[2]) =>
+    changeType(block, column, FieldType.MULTI_SELECT, options);
   const chooseTag = async () => {
     const tag = await askForTag(headOf(block, column._id));
     if (tag) await set({ source: SelectSourceType.Relation, tag });
