@@ -777,6 +777,17 @@ test("days are typed into selected cells and into open calendars, and the arrow 
   await page.locator(".outline-table-body .outline-table-cell").first().click();
   await press(page, "Tab", "Enter", "ArrowRight", "Enter");
   await shown("Name|Column 1|Column 2", "|May 4th, 1791*|", "|March 12th, 1799|500", "|June 6th, 1801|");
+  // Escape gives up the words in a filter, and not the filter.
+  await page.locator(".outline-table-bar").getByText("Filter").click();
+  const filter = page.getByRole("dialog");
+  await filter.getByText("Name", { exact: true }).click();
+  await choose("Column 1");
+  await filter.getByText("Choose a day").click();
+  await choose("Pick a day…");
+  await press(page, "1 jan 1800", "Escape");
+  await expect.poll(() => filter.count()).toBe(1);
+  expect(await filter.getByText("Choose a day").count()).toBe(1);
+  await press(page, "Escape");
 });
 
 test("right after a start, a table is copied with the days that nobody has looked at since", async () => {
