@@ -139,8 +139,9 @@ function numberIn(text: string, save: (number: number) => unknown): string | und
   return undefined;
 }
 
-/** Of days or minutes, which may be thousands: "1,000" is not 1. Factors are never that large, and "2.125" is one. */
-const amountIn: typeof numberIn = (text, save) => numberIn(String(numberInText(text)), save);
+/** Of days or minutes, which may be thousands: "1,000" is not 1, nor is "1 year". Factors are never that large, and "2.125" is one. */
+const amountIn: typeof numberIn = (text, save) =>
+  numberIn(/^[\d\s.,'’]+$/.test(text) ? String(numberInText(text)) : text, save);
 
 function stepsIn(text: string, save: (steps: number[]) => unknown): string | undefined {
   const steps = parseSteps(text);
