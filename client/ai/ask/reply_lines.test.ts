@@ -37,6 +37,11 @@ test("a sentence that ends behind its number has one sign, and none where it had
   expect(texts).toEqual(["A cell.", "A “cell.”", "A cell.", "Cell", "# Cell", "<image>", ""]);
 });
 
+test("the sign behind a number may be one of another script", () => {
+  const lines = readReplyLines("- 细胞有膜 [1]。\n- 它们有核。[2]。\n- 还有壁 [new]。");
+  expect(shown(lines)).toEqual(["细胞有膜。 (1)", "它们有核。 (2)", "还有壁。"]);
+});
+
 test("repeated new lines are one, headings and known lines stay apart", () => {
   const lines = readReplyLines("# A\n- x\n  - one\n- x\n  - two\n- y [1]\n- y [2]\n# A\n- z");
   expect(shown(mergeGeneratedOutline(lines))).toEqual([

@@ -15,9 +15,9 @@ export interface ReplyLine {
 }
 
 /** Some models end the sentence behind it. */
-const MARKER = /\s*\[(\d+|new)\]([.,;:!?]?)\s*$/i;
+const MARKER = /\s*\[(\d+|new)\]([.,;:!?。，；：！？।؟]?)\s*$/i;
 /** With a sign, maybe within quotation marks or bold, or with what stands for a picture. */
-const IS_ENDED = /[.,;:!?>]["”*_]*$/;
+const IS_ENDED = /[.,;:!?>…。，；：！？।؟]["”*_]*$/;
 
 /**
  * Reads an outline in which known lines end with their number, as in "- A cell has a membrane [3]". `textOf` says what such a line was: it
