@@ -121,8 +121,9 @@ test("a table with types has its options and cards, and one choice in a cell tha
     { name: "Element" },
     { name: "Group", type: "single_select", options: ["Metal"] },
     { name: "Symbol", shouldEnableCards: true },
+    { name: "Authors", type: "multi_select" },
   ] as const;
-  const rows = [{ name: "Iron", cells: { Group: ["Metal", "Gas"], Symbol: "Fe" } }];
+  const rows = [{ name: "Iron", cells: { Group: ["Metal", "Gas"], Symbol: "Fe", Authors: ["Berg, Anna"] } }];
   const card = { kind: "tag_table", title: "Elements", columns, rows, knowledgeBaseId, state: "pending" } as const;
   const { madeZibIds } = await writeCard(card);
   const document = getZibCollection(knowledgeBaseId).findOne(madeZibIds[0]!)!;
@@ -136,7 +137,7 @@ test("a table with types has its options and cards, and one choice in a cell tha
     return (await getZibCollection(knowledgeBaseId).findOneAsync(item._id))!.getKeyAsString();
   };
   const texts = await Promise.all(cells.map(textOf));
-  expect(texts.toSorted()).toEqual(["Fe", "Metal"]);
+  expect(texts.toSorted()).toEqual(["Berg, Anna", "Fe", "Metal"]);
   expect(cells[texts.indexOf("Fe")]!.getFlashcardDirection()).toBe("front");
 });
 

@@ -65,7 +65,9 @@ async function createTagTable(
         .flat()
         .map((value) => value.trim())
         .filter(Boolean);
-      const text = column.type === "single_select" ? values[0] : joinNames(values);
+      // Before a ";", "Berg, Anna" is one option, also where it stands alone.
+      const options = column.type === "multi_select" && values.map((value) => `${value};`).join("");
+      const text = column.type === "single_select" ? values[0] : options || joinNames(values);
       if (!text) continue;
       const isChoice = column.type !== undefined && column.type !== "text";
       const value = isChoice ? await valueFromText(text, zib) : await readCell(text, knowledgeBaseId);
