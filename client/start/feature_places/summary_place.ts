@@ -22,7 +22,7 @@ import { findZib } from "#client/window/looks/note_look.ts";
 import { learning } from "#client/window/needs.ts";
 import { openEditorForSourcesOnSide } from "#client/window/panes/notes_pane.ts";
 import { typingAhead } from "#client/window/panes/pane_carets.ts";
-import { goOnWriting } from "#client/window/panes/pane_focus.ts";
+import { beginLastLine, goOnWriting } from "#client/window/panes/pane_focus.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { panes } from "#client/window/tabs/window_tabs.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
@@ -48,7 +48,7 @@ export function provideSummaryPlace(): void {
       const newPaneIsFirst = openEditorForSourcesOnSide.getNonReactive() !== "right";
       const opened = openDocument(source, { paneId, prefix, inNewPane: true, isPaired: true, newPaneIsFirst });
       closeRightSidebar();
-      if (opened) void typingAhead(() => goOnWriting(opened, source._id));
+      if (opened) void typingAhead(() => goOnWriting(opened, source._id, beginLastLine));
     },
     hasNotesBeside(paneId) {
       const beside = panes.sibling(paneId);
