@@ -117,7 +117,10 @@ export async function confirmDeletion({ _id, owner }: ZibObject): Promise<boolea
 
 export async function confirmLosing(notesCount: number): Promise<boolean> {
   if (notesCount === 0) return true;
-  const text = "This highlight has {{notesCount,number}} note. Are you sure you want to delete it?";
+  const text =
+    notesCount === 1
+      ? "This highlight has {{notesCount,number}} note. Are you sure you want to delete it?"
+      : "This highlight has {{notesCount,number}} notes. Are you sure you want to delete it?";
   return confirmUser(translate(text, { notesCount }));
 }
 
