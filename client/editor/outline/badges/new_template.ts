@@ -7,6 +7,7 @@ export function openNewTemplate(tag: ZibObject): Promise<void> {
   return holdingKeys(async () => {
     const create = () => tag.createTemplateForTag();
     const template = await writeGuarantee("createTemplateForTag", { isUserEdit: true }, create);
-    await template.zoomIntoZib();
+    // With the caret, which may have been nowhere before.
+    await template.goToZib({ documentIdOverride: template._id });
   });
 }
