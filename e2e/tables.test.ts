@@ -629,6 +629,12 @@ test("values are chosen where their note stands, and stand there as their column
   await chooseForColumn(1, "Show in notes", "Only in tables");
   await page.locator("aside [data-row]", { hasText: "Reading" }).click();
   await expect.poll(() => indentedLines(page)).toEqual(["nostromo"]);
+  await page.locator(".outline-text", { hasText: "nostromo" }).click();
+  await press(page, "Shift+ArrowDown", "Control+c");
+  await writeDocument(page, "Copied", "");
+  await press(page, "Control+v");
+  await expect.poll(() => indentedLines(page)).toEqual(["nostromo"]);
+  await page.locator("aside [data-row]", { hasText: "Reading" }).click();
 
   await values.first().click();
   await page.locator("[aria-label=Preview] .outline-title:focus").waitFor();

@@ -234,7 +234,8 @@ const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
   [FORGET]: { look: true },
   [DISABLED_CLOZE_IDS]: { look: true },
   [POWERUP_SLOTS]: { look: true },
-  [TYPE_PARENT_DICT]: { look: true },
+  // Pasted lines are on screen before their note has its tag, with values that only its table shows.
+  [TYPE_PARENT_DICT]: { look: true, shown: true },
   [TYPE_PARENT_ALIAS_MAP]: { look: true },
   [LEGACY_NO_BULLET]: { look: true },
   [MULTIPLE_CHOICE_CORRECT_ANSWER]: { look: true },
