@@ -10,6 +10,7 @@ import { Application } from "./application.ts";
 import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { reload } from "./reload.ts";
+import { storedTexts } from "./stored_notes.ts";
 import { clickNewDocument, indentedLines } from "./written_notes.ts";
 
 let application: Application;
@@ -475,4 +476,24 @@ test("an image is found by the words in it", async () => {
   };
   await expect.poll(askAgain, { interval: 500 }).toContain("Photosynthesis needs light");
   await press(page, "Escape");
+});
+
+test("lines whose names make notes are all there after a close, also where the computer needs long to write them", async () => {
+  await press(page, "guests", "Enter");
+  const guests = Array.from({ length: 400 }, (_, i) => `guest ${i} is [[Person ${i}]]`);
+  await paste(page, { "text/plain": guests.join("\n") });
+  await page.locator(".outline-text", { hasText: "guest 399" }).waitFor();
+  // For longer than an application that was told to end waits for a page that hangs.
+  await page.evaluate(() => {
+    const end = performance.now() + 10_000;
+    const timer = setInterval(() => {
+      const next = performance.now() + 100;
+      while (performance.now() < next);
+      if (next > end) clearInterval(timer);
+    });
+  });
+  await application.restart({ signal: "SIGTERM" });
+  page = await application.window();
+  const stored = [...storedTexts(application.homeFolder).values()];
+  expect(stored.filter((text) => text?.startsWith("guest "))).toHaveLength(guests.length);
 });

@@ -165,6 +165,8 @@ export interface OneWayOperations {
   closeAppWindow: [];
   /** The window was about to close or to load anew, and the person wants to keep it. */
   reportStaying: [];
+  /** Lines that are on screen are still being written: an application that was told to end waits for them. */
+  reportWriting: [];
   /** Answered by a focus or a blur notification. */
   requestWindowFocusState: [];
   openNewAppWindow: [];
@@ -195,6 +197,7 @@ export const ONE_WAY_CHANNEL: { readonly [Operation in keyof OneWayOperations]: 
   applyDesktopAppChannel: "apply_desktop_app_channel",
   closeAppWindow: "close_app_window",
   reportStaying: "report_staying",
+  reportWriting: "report_writing",
   requestWindowFocusState: "request_window_focus_state",
   openNewAppWindow: "open_new_app_window",
   reportSignedInUser: "report_signed_in_user",

@@ -12,6 +12,9 @@ export interface AppParts {
   openWindows(): ShellWindow[];
 }
 
+/** A page that hangs must not keep a process alive that was told to end. */
+const LONGEST_SILENCE_MS = 8000;
+
 export class App extends EventEmitter<AppEvents> implements ShellApp {
   readonly version: string;
   readonly packaged: boolean;
@@ -22,6 +25,8 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
   private started: Promise<void> | undefined;
   private startsAgain = false;
   private isEnding = false;
+  /** Runs since the application was told to end. */
+  private silence: NodeJS.Timeout | undefined;
 
   constructor(
     private options: ShellOptions,
@@ -68,6 +73,10 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
     this.startsAgain = false;
   }
 
+  giveTime() {
+    if (!this.isEnding) this.silence?.refresh();
+  }
+
   allWindowsClosed() {
     if (this.isQuitting) this.finish();
     else this.emit("all-closed");
@@ -101,8 +110,7 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
     const quit = () => {
       if (this.isToldToEnd) return void this.exit(1);
       this.isToldToEnd = true;
-      // A page that hangs must not keep a process alive that was told to end.
-      setTimeout(() => void this.exit(1), 8000).unref();
+      this.silence = setTimeout(() => void this.exit(1), LONGEST_SILENCE_MS).unref();
       this.quit();
     };
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);

@@ -94,6 +94,7 @@ class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   cancelQuit() {
     this.isQuitting = false;
   }
+  giveTime() {}
   /** The promise never settles, as if the process had ended. */
   exit(): Promise<never> {
     this.ended ??= "exit";

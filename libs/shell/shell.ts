@@ -65,6 +65,8 @@ export interface ShellApp extends Listens<AppEvents> {
   restart(): void;
   /** Somebody keeps a window: `quit` and `restart` are over. */
   cancelQuit(): void;
+  /** A page still writes. Told to end by the system, the application waits some seconds more for it. */
+  giveTime(): void;
   /** Ends at once, without `quit`; the browser still writes what it holds. */
   exit(code?: number): Promise<never>;
   /** As `exit`, and starts the application again. What the pages have not stored is lost. */

@@ -21,6 +21,9 @@ import { isReadyToReload, keepEverything, storeEverything } from "./put_away.ts"
 
 /** A write that never ends would hold the window for ever. */
 const LONGEST_STORE_MS = 15_000;
+/** An application that was told to end waits so long for edits. Systems end what takes much longer. */
+const LONGEST_EDITS_MS = 60_000;
+const TELL_AGAIN_MS = 1000;
 /** While changes wait long for the disk. */
 const KEEP_AGAIN_MS = 5000;
 
@@ -50,8 +53,10 @@ const isBeingWritten = () => hasHeldKeys() || hasUnwrittenText() || hasUnwritten
 async function storeAndClose(): Promise<void> {
   if (isStoring) return;
   isStoring = true;
+  const stopTelling = tellOfWriting();
   if (!(await mayCloseWork(translate("Close window")))) {
     isStoring = false;
+    stopTelling();
     return sendToHost("reportStaying");
   }
   let isStored: boolean;
@@ -64,6 +69,7 @@ async function storeAndClose(): Promise<void> {
   // Somebody may have drawn on meanwhile. The browser's folder may lie on another disk.
   if (mayLeave && (!isStored || hasUnstoredChanges() || unwrittenWork.has())) await keepEverything().catch(() => {});
   isStoring = false;
+  stopTelling();
   if (!mayLeave) return sendToHost("reportStaying");
   try {
     await ipcClose();
@@ -71,6 +77,15 @@ async function storeAndClose(): Promise<void> {
     // A page in a browser stays, and goes on.
     mayLeave = false;
   }
+}
+
+/** Hundreds of pasted lines that name new notes take longer on a busy computer than the system's wish to end leaves. */
+function tellOfWriting(): () => void {
+  const last = performance.now() + LONGEST_EDITS_MS;
+  const timer = setInterval(() => {
+    if (hasUnwrittenEdits() && !hasDatabaseError() && performance.now() < last) sendToHost("reportWriting");
+  }, TELL_AGAIN_MS);
+  return () => clearInterval(timer);
 }
 
 /** Answers false as soon as the disk takes nothing: somebody has to make room first. Also when it takes too long. */

@@ -31,6 +31,7 @@ export function registerWindowOperations(options: WindowOperationsOptions): void
     window.stay();
     shell.app.cancelQuit();
   });
+  ipc.on("reportWriting", () => shell.app.giveTime());
   ipc.on("openNewAppWindow", () => void windows.createWindow());
   ipc.on("requestWindowFocusState", ({ window }) => {
     windows.notify(window, window.isFocused() ? "ipcListenOnWindowFocus" : "ipcListenOnWindowBlur");
