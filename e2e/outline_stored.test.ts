@@ -181,24 +181,26 @@ async function writeDocument(title: string, ...keys: string[]): Promise<void> {
 const textOf = (text: string) => page.locator(".outline-text", { hasText: text }).first();
 const title = () => page.locator(".outline-title").textContent();
 
-test("a closed line is copied with all below it, its tags and the names in it, also when that has never been read", async () => {
-  await writeDocument("closed", "top", "Enter", "Tab", "middle", "Enter", "Tab", "bottom of [[Warsaw");
-  await page.getByText("Create").first().waitFor();
-  await press(page, "Enter", " ##Town");
-  await page.getByText("Create").first().waitFor();
-  await press(page, "Enter", "Control+Home", "Control+ArrowUp");
+test("a closed line is copied with all below it, also when that has never been read", async () => {
+  await writeDocument(
+    "closed",
+    "top",
+    "Enter",
+    "Tab",
+    "middle",
+    "Enter",
+    "Tab",
+    "bottom",
+    "Control+Home",
+    "Control+ArrowUp",
+  );
   await expect.poll(() => page.locator(".is-collapsed").count()).toBe(1);
   await application.restart({ signal: "SIGTERM" });
   page = await application.window();
   await page.locator("aside").getByText("closed").click();
   await textOf("top").click();
   await press(page, "Shift+ArrowDown", "Control+c");
-  await expect
-    .poll(() => page.evaluate(() => navigator.clipboard.readText()))
-    .toMatch(/top\s+- middle\s+- bottom of Warsaw/);
-  await writeDocument("its copy");
-  await press(page, "Enter", "Control+v");
-  await page.locator(".outline-tag", { hasText: "Town" }).waitFor();
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/top\s+- middle\s+- bottom/);
 });
 
 test("cut lines are not pasted into themselves, and stay marked", async () => {
@@ -340,4 +342,23 @@ test("what is typed while paragraphs are selected stands below them", async () =
   await press(page, "essay", "Enter", "one", "Enter", "two", "Enter", "three");
   await press(page, "ArrowUp", "Shift+ArrowUp", "Shift+ArrowUp", "9 new words");
   await expect.poll(lines).toEqual(["one", "two", "9 new words", "three"]);
+});
+
+test("a closed line is copied with the tags and the names in the lines below it right after a start", async () => {
+  await writeDocument("interviews", "spring", "Enter", "Tab", "told by [[Warsaw");
+  const create = page.getByText("Create").first();
+  await create.waitFor();
+  await press(page, "Enter", " ##Town");
+  await create.waitFor();
+  await press(page, "Enter", "Control+Home", "Control+ArrowUp");
+  await expect.poll(() => page.locator(".is-collapsed").count()).toBe(1);
+  await application.restart({ signal: "SIGTERM" });
+  page = await application.window();
+  await page.locator("aside").getByText("interviews").click();
+  await textOf("spring").click();
+  await press(page, "Shift+ArrowDown", "Control+c");
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/spring\s+- told by Warsaw/);
+  await writeDocument("their copy");
+  await press(page, "Control+v");
+  await page.locator(".outline-tag", { hasText: "Town" }).waitFor();
 });
