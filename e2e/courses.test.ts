@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { reload } from "./reload.ts";
@@ -107,7 +107,9 @@ test("a weekly event ends with the one at which somebody has it repeat no more",
 test("who changes or deletes one day of a weekly event leaves alone what has been", async () => {
   const turn = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const choir = page.getByRole("main").getByRole("button", { name: "Choir" });
-  const heightOfChoir = async () => (await choir.boundingBox())!.y;
+  // From nine o'clock on: above the hours stand more rows in some weeks than in others.
+  const topOf = async (place: Locator) => (await place.boundingBox())!.y;
+  const heightOfChoir = async () => (await topOf(choir)) - (await topOf(page.getByText("9 AM", { exact: true })));
   await page.getByRole("button", { name: "New event", exact: true }).click();
   await page.getByLabel("Title").fill("Choir");
   await page.getByLabel("From").fill("9:00");
