@@ -55,7 +55,16 @@ async function openTable() {
       (line) => line.join(" "),
     );
   };
-  return { table, column, row, texts, zib };
+  /** Of one column, from its first row on. */
+  const cellsIn = (columnId: string) => ({
+    write: (...written: string[]) =>
+      writeCells(
+        table(),
+        written.map((text, at) => ({ rowId: row(at)._id, columnId, text: [text] })),
+      ),
+    values: () => [0, 1, 2].map((at) => row(at).getSlotValue(columnId)),
+  });
+  return { table, cellsIn, column, row, texts, zib };
 }
 
 test("columns and rows move to the place that was asked for, also past hidden ones", async () => {
@@ -171,11 +180,11 @@ test("a first column with options stays, since they would go with it", async () 
 });
 
 test("a look at another type of column changes no cell, and its options are found again", async () => {
-  const { table, column, row } = await openTable();
+  const { table, cellsIn, column, row } = await openTable();
   const { _id: columnId } = column("1");
   const formatted = [{ i: "m" as const, text: "d", b: true as const }];
   await writeCells(table(), [{ rowId: row(1)._id, columnId, text: formatted }]);
-  const values = () => [0, 1, 2].map((at) => row(at).getSlotValue(columnId));
+  const { values } = cellsIn(columnId);
   await setColumnType(column("1"), FieldType.SINGLE_SELECT);
   const chosen = values();
   expect(chosen).toEqual([[expect.objectContaining({ i: "q" })], formatted, [expect.objectContaining({ i: "q" })]]);
@@ -186,14 +195,9 @@ test("a look at another type of column changes no cell, and its options are foun
 });
 
 test("texts that list options or answer yes or no have the same meaning in a column of these", async () => {
-  const { table, column, row } = await openTable();
+  const { cellsIn, column } = await openTable();
   const { _id: columnId } = column("1");
-  const write = (...texts: string[]) =>
-    writeCells(
-      table(),
-      texts.map((text, at) => ({ rowId: row(at)._id, columnId, text: [text] })),
-    );
-  const values = () => [0, 1, 2].map((at) => row(at).getSlotValue(columnId));
+  const { write, values } = cellsIn(columnId);
   await write("Anna, Ben", "12,50", "Ben");
   await setColumnType(column("1"), FieldType.MULTI_SELECT);
   const chosen = values();
@@ -218,14 +222,9 @@ test("texts that list options or answer yes or no have the same meaning in a col
 });
 
 test("options are found by names with commas and in small letters, and texts come back as they were written", async () => {
-  const { table, column, row } = await openTable();
+  const { cellsIn, column, row } = await openTable();
   const { _id: columnId } = column("1");
-  const write = (...texts: string[]) =>
-    writeCells(
-      table(),
-      texts.map((text, at) => ({ rowId: row(at)._id, columnId, text: [text] })),
-    );
-  const values = () => [0, 1, 2].map((at) => row(at).getSlotValue(columnId));
+  const { write, values } = cellsIn(columnId);
   await write("done", "Done", "x,  y");
   await setColumnType(column("1"), FieldType.MULTI_SELECT);
   expect(new Set(values().map((value) => JSON.stringify(value)))).toHaveLength(3);
