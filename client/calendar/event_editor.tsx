@@ -37,6 +37,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { isTypedSign } from "#client/ui/focus/key_letter.ts";
 import { useKeptFields } from "#client/ui/hooks/use_kept_draft.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { DateField } from "#client/ui/pickers/date_field.tsx";
@@ -369,8 +370,7 @@ function EventNotes({ zib: { _id: zibId, owner } }: { zib: ZibObject }): ReactEl
   }, [owner, zibId]);
   // By keyboard one comes to the box first, since only the line with the caret takes keys. A letter goes into the line already.
   const begin = (event: KeyboardEvent) => {
-    const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
-    if (event.target !== event.currentTarget || !(isLetter || event.key === "Enter")) return;
+    if (event.target !== event.currentTarget || !(isTypedSign(event) || event.key === "Enter")) return;
     if (event.key === "Enter") event.preventDefault();
     opened.current?.controller.edits.insertZibAtEnd();
   };

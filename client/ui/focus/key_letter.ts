@@ -6,3 +6,9 @@ export function letterOfKey({ key, code }: Pick<KeyboardEvent, "key" | "code">):
 
 /** The key writes it. Some signs are two characters long. */
 export const isSign = (key: string): boolean => [...key].length === 1;
+
+type Pressed = Pick<KeyboardEvent, "altKey" | "ctrlKey" | "key" | "metaKey">;
+
+/** Of a text, and not of a shortcut. */
+export const isTypedSign = ({ altKey, ctrlKey, key, metaKey }: Pressed): boolean =>
+  isSign(key) && !altKey && !ctrlKey && !metaKey;

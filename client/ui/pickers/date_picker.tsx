@@ -4,7 +4,7 @@ import { addDays, daysBetween, startOfDay } from "#client/model/todos/calendar_d
 import { firstDayOfWeek, getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { IconButton } from "../controls/button.tsx";
-import { isSign } from "../focus/key_letter.ts";
+import { isTypedSign } from "../focus/key_letter.ts";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { ChevronLeftIcon, ChevronRightIcon } from "../icons/icons.ts";
 import { stepInGrid } from "./grid_keys.ts";
@@ -41,7 +41,7 @@ export function DatePicker({ value, onChange, minDate, maxDate, markOf }: DatePi
   const turnMonth = (by: number) => setCursor(allowed(addMonths(cursor, by)));
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (isSign(event.key) && event.key !== " " && !event.ctrlKey && !event.metaKey && !event.altKey) {
+    if (isTypedSign(event) && event.key !== " ") {
       // The browser writes it there.
       const dialog = (event.target as Element).closest("[role=dialog]");
       const field = dialog?.querySelector<HTMLInputElement>("[data-day-field]");

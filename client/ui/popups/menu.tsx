@@ -9,6 +9,7 @@ import {
   useState,
 } from "react";
 import { Tooltip } from "../controls/tooltip.tsx";
+import { isTypedSign } from "../focus/key_letter.ts";
 import { ChevronRightIcon } from "../icons/icons.ts";
 import { carriedElement } from "./carried_element.ts";
 import { MenuHeading, RowContent, type RowTexts, rowLook } from "./menu_row.tsx";
@@ -133,7 +134,7 @@ export function MenuPopup({
     const current = all.indexOf(document.activeElement as HTMLElement);
     const row = rowForKey(event, all, current, typed.current);
     // After a letter that fits nothing, Enter must not take what those before it have found.
-    const target = row ?? (isSignKey(event) && event.key !== " " ? list.current.parentElement : undefined);
+    const target = row ?? (isTypedSign(event) && event.key !== " " ? list.current.parentElement : undefined);
     if (event.key === "Tab") onCloseAll();
     else if (event.key === "ArrowRight" && all[current]?.ariaHasPopup) all[current].click();
     else if (event.key === "ArrowLeft" && onCloseAll !== onClose) onClose();
@@ -246,9 +247,6 @@ function isOption(entry: MenuEntry): entry is MenuOption {
   return entry !== "divider" && !("heading" in entry);
 }
 
-const isSignKey = ({ altKey, ctrlKey, key, metaKey }: KeyboardEvent): boolean =>
-  key.length === 1 && !altKey && !ctrlKey && !metaKey;
-
 const TYPING_PAUSE_MS = 700;
 
 function rowForKey(
@@ -269,7 +267,7 @@ function rowForKey(
     case "End":
       return enabled.at(-1);
   }
-  if (!isSignKey(event)) return undefined;
+  if (!isTypedSign(event)) return undefined;
   typed.text = event.timeStamp - typed.at > TYPING_PAUSE_MS ? event.key : typed.text + event.key;
   typed.at = event.timeStamp;
   const sought = typed.text.toLowerCase();

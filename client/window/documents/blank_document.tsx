@@ -6,6 +6,7 @@ import type { HierarchyEditorTreeController } from "#client/editor/outline/contr
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
+import { isTypedSign } from "#client/ui/focus/key_letter.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LayersIcon, ListOrderedIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
@@ -39,7 +40,7 @@ export function BlankDocument({ paneId, outline }: BlankDocumentProps): ReactEle
     // Who has just opened it has the caret nowhere yet.
     const beginByKey = (event: KeyboardEvent) => {
       const isMeant = event.target === document.body && panes.focusedPaneId === paneId;
-      const isTyped = event.key.length === 1 && !event.altKey && !event.ctrlKey && !event.metaKey;
+      const isTyped = isTypedSign(event);
       if (event.defaultPrevented || !isMeant || !(isTyped || event.key === "Enter")) return;
       outline.edits.insertZibAtEnd();
       // A letter goes into the line, which has the caret by now.
