@@ -22,6 +22,8 @@ declare const kessaroShell: PageBridge;
 
 const root = path.dirname(import.meta.dirname);
 const pageOrigin = "http://js.kessaro.localhost";
+/** Beside other applications on a busy computer a start has taken over half a minute. */
+const LONGEST_START_MS = 90_000;
 
 export interface StartOptions {
   /** Words on the command line, such as a deep link. */
@@ -181,7 +183,7 @@ export class Application {
     return path.join(this.userDataFolder, "browser", "DevToolsActivePort");
   }
 
-  private async connect(timeout?: number): Promise<void> {
+  private async connect(timeout = LONGEST_START_MS): Promise<void> {
     const [port] = readText(this.portNote).split("\n");
     this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout });
     this.browser.contexts()[0].on("weberror", (event) => this.pageErrors.push(event.error()));
@@ -240,7 +242,7 @@ function linkOrCopy(source: string, target: string): void {
   }
 }
 
-async function until(isSo: () => boolean, complaint: () => string, longest = 30_000): Promise<void> {
+async function until(isSo: () => boolean, complaint: () => string, longest = LONGEST_START_MS): Promise<void> {
   for (const deadline = Date.now() + longest; !isSo(); ) {
     if (Date.now() > deadline) throw new Error(complaint());
     await sleep(20);

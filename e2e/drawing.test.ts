@@ -311,12 +311,16 @@ test("words on the drawing of a line stay when the stroke after them is taken ba
 });
 
 test("what is drawn and copied by keys alone is a drawing in notes, which one undo takes away", async () => {
+  const listed = page.locator("aside").getByText("Drawing of");
+  const listedBefore = await listed.count();
   await openNewDrawing();
   const before = strokesOnDisk() ?? 0;
   await draw(page, line(100));
   await draw(page, line(150));
   await openNewDrawing();
-  await page.locator("aside").getByText("Drawing of").nth(1).click();
+  // Until the newest stands there, the second one is an older drawing.
+  await expect.poll(() => listed.count()).toBe(listedBefore + 2);
+  await listed.nth(1).click();
   await expect.poll(() => strokesOn(page)).toBe(2);
   await press(page, "Control+a", "Control+c");
   await writeDocument(page, "strokes", "");

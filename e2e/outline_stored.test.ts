@@ -40,7 +40,12 @@ test("undo takes back one action at a time and leaves the caret in the outline",
   await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
   await press(page, "!");
   await expect.poll(lines).toEqual(["one", "two!", "  three", "  four"]);
-  await press(page, "Control+z", "Control+Shift+z", "Control+z");
+  // Each is awaited: the first and the last leave the same lines.
+  await press(page, "Control+z");
+  await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
+  await press(page, "Control+Shift+z");
+  await expect.poll(lines).toEqual(["one", "two!", "  three", "  four"]);
+  await press(page, "Control+z");
   await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
 });
 
