@@ -19,6 +19,9 @@ export interface OpenedPage {
   targetId: string;
 }
 
+/** A slow computer that has just been switched on is busy with other things, too. */
+const LONGEST_OPENING_MS = 60_000;
+
 /**
  * The browser's process, with a profile of its own. It lives without windows, and ends with the pipe that it is steered by,
  * so it never outlives the main process.
@@ -165,7 +168,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
         const timer = setTimeout(() => {
           this.awaited = undefined;
           reject(new Error("The browser opened no window"));
-        }, 15_000);
+        }, LONGEST_OPENING_MS);
         const arrived = (page: OpenedPage) => {
           clearTimeout(timer);
           this.awaited = undefined;
