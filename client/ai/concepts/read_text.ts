@@ -1,4 +1,5 @@
 import { hidesPrivate } from "#client/model/zib/shared_text.ts";
+import { getWholeSentenceRanges } from "#client/runtime/values/sentences.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { type PlacedText, textsIn } from "#client/ui/display/painted_text.ts";
 
@@ -112,7 +113,6 @@ export const isInRange = (range: Range, x: number, y: number): boolean =>
   );
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
-const sentences = new Intl.Segmenter(undefined, { granularity: "sentence" });
 const LETTERS_AROUND = 200;
 
 /** The word that reaches over a place. */
@@ -128,7 +128,12 @@ export function wordAt(text: string, place: number): { start: number; end: numbe
 
 /** The sentence at a place, without the blanks around it. */
 export function sentenceAt(text: string, place: number): { start: number; end: number } | undefined {
-  const { index, segment } = sentences.segment(text).containing(place) ?? { index: 0, segment: "" };
-  const start = index + segment.search(/\S/);
-  return start < index ? undefined : { start, end: index + segment.trimEnd().length };
+  // None goes on behind a line break, and long texts take long to cut into sentences.
+  const from = text.slice(0, place).lastIndexOf("\n") + 1;
+  const [line = ""] = text.slice(from).split("\n", 1);
+  const sentences = getWholeSentenceRanges(line);
+  const found = sentences.find(({ end }) => end > place - from) ?? sentences.at(-1);
+  const sentence = found ? line.slice(found.start, found.end) : "";
+  const start = from + (found?.start ?? 0) + sentence.search(/\S/);
+  return sentence.trim() ? { start, end: start + sentence.trim().length } : undefined;
 }

@@ -13,6 +13,7 @@ test("a word is explained in its sentence", () => {
 test.each([
   ["Give 0.5 mg of adrenaline, e.g. into the thigh. Then wait.", "Give 0.5 mg of adrenaline, e.g. into the thigh."],
   ["Wait. It is called adrenaline.[1] Then", "It is called adrenaline."],
+  ["Wait. Dr. Smith gave approx. 0.5 mg of adrenaline. Then", "Dr. Smith gave approx. 0.5 mg of adrenaline."],
   ["Hormones → adrenaline (a hormone)", "adrenaline (a hormone)."],
 ])("in “%s” the sentence is “%s”", (text, sentence) => {
   expect(extractSentenceAroundWord(text, text.indexOf("adrenaline"), 10).sentence).toBe(sentence);

@@ -1,5 +1,6 @@
+import { getWholeSentenceRanges } from "#client/runtime/values/sentences.ts";
 import { cleanPdfText } from "../raster/pdf_text.ts";
-import { getWholeSentenceRanges, type PdfTextCursor, type PdfTextLayout } from "./text_layout.ts";
+import type { PdfTextCursor, PdfTextLayout } from "./text_layout.ts";
 
 export interface SelectedPDFTextData {
   text: string;

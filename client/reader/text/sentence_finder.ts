@@ -1,5 +1,6 @@
 import { editDistance } from "#client/runtime/values/edit_distance.ts";
-import { getSentenceRanges, type TextRange } from "./text_layout.ts";
+import { getSentenceRanges } from "#client/runtime/values/sentences.ts";
+import type { TextRange } from "./text_layout.ts";
 
 export interface PageText {
   page: number;

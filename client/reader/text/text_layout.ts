@@ -1,11 +1,10 @@
+import { getWholeSentenceRanges } from "#client/runtime/values/sentences.ts";
 import type { SelectableTextBox } from "../engine/pdf_types.ts";
 import { cleanPdfText } from "../raster/pdf_text.ts";
 
 const SHARE_OF_FULL_LINE = 0.85;
 /** Behind the number of a list's item stands a blank, unlike in "2.5". */
 const BEGINS_ITEM = /^\s*(?:[•–]|\d{1,2}\.\s)/;
-/** Not the "s" of "St Mary's.": that is no letter alone. */
-const ENDS_WITH_SHORT_FORM = /(?<![\p{L}\p{N}'’])(?:\p{L}|Mr|Mrs|Ms|Dr|Prof|St|vs|Fig|al)\.\s*$/u;
 const ENDS_SENTENCE = /[.!?:][”"’)]*\s*$/;
 
 /** A place between two letters. */
@@ -365,25 +364,6 @@ export function mergeAdjacentSelectionRects(rects: readonly Rect[]): Rect[] {
   return merged;
 }
 
-/** By the rules of the language, for short texts as well as whole pages. */
-export function getSentenceRanges(text: string): TextRange[] {
-  return [...sentenceSegmenter.segment(text)].map(({ index, segment }) => ({
-    start: index,
-    end: index + segment.length,
-  }));
-}
-
-/** The same for whoever takes a sentence with them: it doesn't end behind "Dr.", "U.S." or the first letter of a name. */
-export function getWholeSentenceRanges(text: string): TextRange[] {
-  const whole: TextRange[] = [];
-  for (const range of getSentenceRanges(text)) {
-    const last = whole.at(-1);
-    if (last && ENDS_WITH_SHORT_FORM.test(text.slice(last.start, last.end))) last.end = range.end;
-    else whole.push(range);
-  }
-  return whole;
-}
-
 export const compare = (a: PdfTextCursor, b: PdfTextCursor): number =>
   a.boxIndex - b.boxIndex || a.charIndex - b.charIndex;
 
@@ -398,8 +378,6 @@ export function unionOf(a: Rect, b: Rect): Rect {
   const bottom = Math.max(a.top + a.height, b.top + b.height);
   return { left, top, width: right - left, height: bottom - top };
 }
-
-const sentenceSegmenter = new Intl.Segmenter(undefined, { granularity: "sentence" });
 
 const isWordBoundaryCharacter = (letter: string | undefined) => !letter || !/[\p{L}\p{N}\p{M}_'’]/u.test(letter);
 
