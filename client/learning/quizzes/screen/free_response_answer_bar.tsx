@@ -86,12 +86,12 @@ interface AnswerFieldProps extends FreeResponseAnswerBarProps {
 }
 
 function AnswerField({ canSubmit, ...props }: AnswerFieldProps): ReactElement {
-  const { answerText, enterSubmits = false, onAnswerChange, onSubmitOrGiveUp, question } = props;
+  const { answerText, enterSubmits = false, mode, onAnswerChange, onSubmitOrGiveUp, question } = props;
   const field = useRef<HTMLTextAreaElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another question is another answer to type
+  // biome-ignore lint/correctness/useExhaustiveDependencies: also for another question, and after a press on the other mode
   useEffect(() => {
     if (!isWritingOutside(field.current)) field.current?.focus();
-  }, [question.id]);
+  }, [question.id, mode]);
   const onKeyDown = (event: KeyboardEvent) => {
     const { ctrlKey, key, metaKey, nativeEvent, shiftKey } = event;
     const submits = enterSubmits ? !shiftKey && !nativeEvent.isComposing : ctrlKey || metaKey;
