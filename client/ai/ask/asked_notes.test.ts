@@ -284,4 +284,20 @@ test("a new card among others of one pattern takes the place of none, and one wh
     readReplyLines(`- ${card("Italy", "Rome")} [new]\n- Capital of Italy? >> Rome [new]`),
   );
   expect([same!.number, changed!.number]).toEqual([2, undefined]);
+
+  // Clozes are sent without their signs.
+  const lines: ZibObject[] = [];
+  for (const key of [
+    ["The capital of Italy is ", "*Rome", "."],
+    ["The capital of Austria is ", "*Viena", "."],
+    ["The capital of Australia is ", "*Sydney", "."],
+    ["*Oslo", " is the capital of ", "*Norway"],
+  ]) {
+    const items = key.map((text) => (text[0] === "*" ? { i: "m" as const, text: text.slice(1), cId: text } : text));
+    lines.push(await createChildZib(document, { key: items }));
+  }
+  const sent = ["Spain is Madrid", "Austria is Vienna", "Australia is Canberra"].map((end) => `The capital of ${end}`);
+  const reply = readReplyLines(`- ${[...sent, "Lima is the capital of Peru"].join("\n- ")}`);
+  const numbers = (await AskedNotes.read(lines))!.numbered(reply).map(({ number }) => number);
+  expect(numbers).toEqual([undefined, 2, 3, undefined]);
 });

@@ -21,7 +21,7 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { clozesIn } from "./kept_clozes.ts";
+import { asksForOthers, clozesIn } from "./kept_clozes.ts";
 import { changedLine, changesOfLine, wordlessElementsOf, wordsFor } from "./kept_marks.ts";
 import { cardIn, mergeGeneratedOutline, type ReplyLine, readReplyLines, toNewLine } from "./reply_lines.ts";
 import { likeness, typosBetween } from "./word_changes.ts";
@@ -198,7 +198,7 @@ export class AskedNotes {
       const same = free.findIndex(([, note]) => textToSend(note) === line.text);
       if (same !== -1) line.number = free.splice(same, 1)[0]![0];
     }
-    takeNumbersOfCorrected(lines, new Map(free.map(([number, { text }]) => [number, text])));
+    takeNumbersOfCorrected(lines, new Map(free));
     return reply;
   }
 
@@ -389,15 +389,15 @@ async function parentInOrder(notes: readonly ZibObject[]): Promise<ZibObject | u
 }
 
 /** Between the lines that have kept theirs, each takes that of the line with which it shares most words. */
-function takeNumbersOfCorrected(lines: readonly ReplyLine[], free: Map<number, string>): void {
+function takeNumbersOfCorrected(lines: readonly ReplyLine[], free: Map<number, AskedNote>): void {
   const hasNumber = ({ number }: ReplyLine) => number !== undefined;
   for (const [at, line] of lines.entries()) {
     if (hasNumber(line) || line.isNew || line.headingLevel) continue;
     const from = lines.slice(0, at).findLast(hasNumber)?.number ?? 0;
     const to = lines.slice(at).find(hasNumber)?.number ?? Number.POSITIVE_INFINITY;
     let best = { number: 0, share: 0.5 };
-    for (const [number, text] of free) {
-      const share = number > from && number < to && !isOtherCard(text, line.text) ? likeness(text, line.text) : 0;
+    for (const [number, note] of free) {
+      const share = number > from && number < to && !isOtherCard(note, line.text) ? likeness(note.text, line.text) : 0;
       if (share > best.share) best = { number, share };
     }
     if (free.delete(best.number)) line.number = best.number;
@@ -405,9 +405,10 @@ function takeNumbersOfCorrected(lines: readonly ReplyLine[], free: Map<number, s
 }
 
 /** Questions of one pattern share most of their words. It is their answers that tell them apart. */
-function isOtherCard(before: string, after: string): boolean {
-  const [card, sent] = [cardIn(before), cardIn(after)];
-  if (!card || !sent || card.front === sent.front) return false;
+function isOtherCard({ text, zib }: AskedNote, after: string): boolean {
+  const [card, sent] = [cardIn(text), cardIn(after)];
+  if (!card || !sent) return asksForOthers(zib.key ?? [], after);
+  if (card.front === sent.front) return false;
   return likeness(card.back, sent.back) <= 0.5 && typosBetween(card.back, sent.back) === Number.POSITIVE_INFINITY;
 }
 

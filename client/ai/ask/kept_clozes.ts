@@ -25,6 +25,8 @@ const clozeOf = (item: RichTextItem | undefined): string | undefined =>
 /** All cards that a text makes by its clozes, those of formulas and pictures too. */
 export const clozesIn = (text: RichText): ReadonlySet<string> => new Set(text.flatMap((item) => clozeOf(item) ?? []));
 
+const SIGNS_AROUND = /^[^\p{L}\p{M}\p{N}]+|[^\p{L}\p{M}\p{N}]+$/gu;
+
 interface Cloze {
   id: string;
   words: string;
@@ -141,6 +143,19 @@ function rangesOfCorrected(words: string, plain: string): Range[] {
 function isCorrected({ words, before, behind }: Cloze, plain: string, { from, to }: Range): boolean {
   if (before === wordBefore(plain.slice(0, from)) && behind === wordBehind(plain.slice(to))) return true;
   return editDistance(words, plain.slice(from, to).trim()) <= words.length / 2;
+}
+
+/** Whether a text is about something else than a line with clozes: it says none of their words, nor all that is around them. */
+export function asksForOthers(line: RichText, text: string): boolean {
+  const wordsIn = (items: RichText) =>
+    items.map((item) => (textOfItem(item) ?? "").replace(SIGNS_AROUND, "")).filter(Boolean);
+  const clozes = wordsIn(line.filter((item) => clozeOf(item)));
+  const isSaid = (words: string) => rangesOfWords(words, text).length > 0;
+  if (clozes.length === 0 || clozes.some((words) => isSaid(words) || rangesOfCorrected(words, text).length > 0)) {
+    return false;
+  }
+  // Each of several is asked for by the others.
+  return clozesIn(line).size > 1 || !wordsIn(line.filter((item) => !clozeOf(item))).every(isSaid);
 }
 
 function lettersOf(part: ComparedPart): ComparedPart[] {
