@@ -87,12 +87,13 @@ test.each([
   ["500 € /month", true],
   ["$15 /h", true],
   ["9.8 m /s", true],
+  ["vancomycin 15 mg /kg /d", true],
   ["the 3 causes /ml", false],
   ["Chapter 3 /d", false],
   ["Chapters 1, 3, /h", false],
   ["Buy 2 l /todo", false],
   ["4 g /h1", false],
 ])("%s names a unit: %s", (typed, isUnit) => {
-  const [before, query] = typed.split("/");
-  expect(isOfUnits(before, query)).toBe(isUnit);
+  const slash = typed.lastIndexOf("/");
+  expect(isOfUnits(typed.slice(0, slash), typed.slice(slash + 1))).toBe(isUnit);
 });

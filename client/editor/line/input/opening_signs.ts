@@ -51,9 +51,10 @@ export function isTextAfterAll(opening: string, query: string, typed: string): b
   return isHalfClosed(opening, query);
 }
 
-/** The slash parts two units: "4 g /d", "9.8 m /s", "$15 /h". Behind longer words, "/ml" and the like are commands: "the 3 causes /ml". */
+/** The slash parts two units: "4 g /d", "15 mg /kg /d", "$15 /h". Behind longer words, "/ml" and the like are commands: "the 3 causes /ml". */
 export function isOfUnits(before: string, query: string): boolean {
-  const [, behind, price] = /(?:\d\s?([\p{L}\p{Sc}%‰°][^\s\d]*)|(\p{Sc})\s?[\d.,]+)\s$/u.exec(before) ?? [];
+  const [, behind, price] =
+    /(?:\d\s?([\p{L}\p{Sc}%‰°][^\s\d]*)|(\p{Sc})\s?[\d.,]+)(?:\s\/[^\s\d]+)*\s$/u.exec(before) ?? [];
   const unit = behind ?? price;
   if (!unit) return false;
   if (/^(?:d|h|l|day|min|kg|dose)$/i.test(query)) return true;
