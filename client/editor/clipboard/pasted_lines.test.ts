@@ -28,6 +28,9 @@ test.each([
   "SELECT count(*), sum(*)",
   "COPY package*.json tsconfig*.json ./",
   "ls **/src/**/lib",
+  "a[*] = b[*]",
+  "r = (x**2 + y**2)**0.5",
+  "a**2+b**n",
   'std::cout << "Name: ";',
   "std::cin >> name;",
   "while (std::cin >> n) {",
@@ -58,6 +61,7 @@ test.each([
   ["(*so*)", ["(", { text: "so" }, ")"]],
   ["*(a)* b", [{ text: "(a)" }, " b"]],
   ["cp **a** src", ["cp ", { text: "a" }, " src"]],
+  ["H**2**O", ["H", { text: "2" }, "O"]],
 ])("stars that mark words do so when pasted, too: %s", async (text, key) => {
   expect((await linesOfPaste(asText(text)))[0]!.key).toMatchObject(key);
 });

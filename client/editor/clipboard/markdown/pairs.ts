@@ -69,9 +69,12 @@ export function emphasis(open: string, added: RichTextMarks): Rule {
 
 /** "'*.py' -o '*.js'" and "count(*), sum(*)" have the stars of patterns. In "*.NET* is" they mark a word. */
 function isOfCommand(text: string, open: string, from: number, closing: number): boolean {
-  if (!(open === "*" && /[./),]/.test(text[from]!)) && !(open === "**" && text[from] === "/")) return false;
-  const isBehindWord = /\S/.test(text[from - open.length - 1] ?? "");
-  return isBehindWord || text[closing - 1] === "/" || /[./]/.test(text[closing + open.length] ?? "");
+  const [before = "", after = ""] = [text[from - open.length - 1], text[closing + open.length]];
+  // "x**2 + y**2" has powers, and "H**2**O" a bold sign.
+  const arePowers = open === "**" && /[\w)]/.test(before) && /[\w(]/.test(after);
+  if (arePowers && /[-\s()+*/=]/.test(text.slice(from, closing))) return true;
+  if (!(open === "*" && /[./),\]]/.test(text[from]!)) && !(open === "**" && text[from] === "/")) return false;
+  return /\S/.test(before) || text[closing - 1] === "/" || /[./]/.test(after);
 }
 
 const isSecondClosed = (inner: string, length: number) =>
