@@ -10,7 +10,7 @@ import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
-import { SearchPortalViewType } from "#client/records/stored_codes.ts";
+import { FieldLocation, SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { docxFormatter } from "./docx_formatter.ts";
@@ -105,6 +105,21 @@ test("a table says what no line says, and leads to rows and lines in files of th
   expect(await write("r1")).toBe(
     "# doc\n\n- table\n\n| Name | Price | See |\n| --- | --- | --- |\n| [r1](r1.md) | 3 |  |\n| r2 |  | [Part](other.md#^line-1) |\n\n- r2 #tag\n    - [[See]] >> [Part](other.md#^line-1)\n",
   );
+});
+
+test("what only tables show of a line is in files that are read back, and in no others", async () => {
+  const having = (code: string) => ({ applied_powerups: { [code]: { v: true } } });
+  const zib = await openOutline("doc\n  Bob\n    salary\n    talks\ntag\n  Salary", {
+    tag: having(BuiltInPowerupCode.UsedAsTag),
+    Salary: { ...having(BuiltInPowerupCode.Slot), [ZibFieldKeys.FIELD_LOCATION]: FieldLocation.ONLY_IN_TABLE },
+    Bob: { type_parents: { tag: { t: true } } },
+    salary: { key: [{ i: "q", _id: "Salary" }], value: ["5000"] },
+  });
+  const write = (formatter: TreeFormatter, root = "doc") =>
+    formatZibTree(zib(root), formatter, { knowledgeBaseId: zib("doc").owner });
+  expect(await write(textFormatter)).toBe("Bob\n    talks\n");
+  expect(await write(textFormatter, "Bob")).toBe("Salary: 5000\ntalks\n");
+  expect(await write(markdownFormatter)).toContain("5000");
 });
 
 test("lines in columns stand below each other, and options apart", async () => {

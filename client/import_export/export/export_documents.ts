@@ -3,6 +3,7 @@ import { describeTaskDates } from "#client/editor/outline/badges/task_dates.ts";
 import { cardDirectionOf, formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.ts";
 import { calendarEventInfoOf } from "#client/model/daily/calendar_events.ts";
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { isUnseenValue } from "#client/model/properties/property_places.ts";
 import {
   isRichTextDrawingItem,
   isRichTextImageItem,
@@ -304,7 +305,12 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
       ? await zib.portalContext(context).visibleChildrenZibAsync()
       : await zib.childrenZibAsync();
     const isElsewhere = (child: ZibObject) => formatter.writesDocumentsOnce && !context && hasFile(child._id);
-    const shown = children.filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && !isElsewhere(child));
+    // What is only read, and often sent to others, says no more of a line than the document does.
+    const showsAll = zib === root || formatter.hasCards;
+    if (!showsAll) await Promise.all(children.map((child) => child.getSlotThisRepresentsAsync()));
+    const isHidden = (child: ZibObject) =>
+      child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] || isElsewhere(child) || (!showsAll && isUnseenValue(child));
+    const shown = children.filter((child) => !isHidden(child));
     // Where lines stand side by side, other programs have them below each other.
     const isOnlyPlace = [Columns, SingleColumn].some((code) => zib.hasPowerup(code)) && zib.isTextEmpty();
     const depthBelow = zib === root || isOnlyPlace ? depth : depth + 1;

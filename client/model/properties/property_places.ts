@@ -19,6 +19,13 @@ export function isListedBelow(line: ZibObject, isOnPageOfNote: boolean): boolean
   return isOnPageOfNote || (place !== FieldLocation.ONLY_DOCUMENT && place !== FieldLocation.RIGHT);
 }
 
+/** Whether a line among others doesn't show this value of its own: it stands in tables, or on the page of its note. */
+export function isUnseenValue(value: ZibObject): boolean {
+  const slot = value.getSlotThisRepresents();
+  const place = slot && placeOfProperty(slot);
+  return place === FieldLocation.ONLY_IN_TABLE || place === FieldLocation.ONLY_DOCUMENT;
+}
+
 /**
  * Where a new value comes among the lines of its note: behind those of the properties that stand before this one below the tag, else
  * first. Whatever is filled in first, and however much is written below the note, the values stand in one order.

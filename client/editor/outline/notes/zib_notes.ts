@@ -6,7 +6,7 @@ import { keepCopiedDrawings, withStrokes } from "#client/model/payloads/copied_d
 import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isInQueueView } from "#client/model/portals/embedded_queue.ts";
 import { placeAmongItems } from "#client/model/portals/portal_writing.ts";
-import { indexOfNewValue, isListedBelow, placeOfProperty } from "#client/model/properties/property_places.ts";
+import { indexOfNewValue, isListedBelow, isUnseenValue } from "#client/model/properties/property_places.ts";
 import { namedByKey } from "#client/model/properties/property_reading.ts";
 import { isNamedAnywhere } from "#client/model/removal/leaving_zibs.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
@@ -21,7 +21,7 @@ import { getZibCollection, hasZibCollection } from "#client/model/zib/zib_collec
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { FieldLocation, PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
+import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -367,9 +367,8 @@ export class ZibNotes implements NotesPort {
   }
 
   isUnseenValue(zibId: string): boolean {
-    const slot = this.find(zibId)?.getSlotThisRepresents();
-    const place = slot && placeOfProperty(slot);
-    return place === FieldLocation.ONLY_IN_TABLE || place === FieldLocation.ONLY_DOCUMENT;
+    const zib = this.find(zibId);
+    return zib !== undefined && isUnseenValue(zib);
   }
 
   lacksNames(zibId: string): boolean {
