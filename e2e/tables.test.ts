@@ -783,6 +783,15 @@ test("days are typed into selected cells and into open calendars, and the arrow 
   await page.locator(".outline-table-body .outline-table-cell").first().click();
   await press(page, "Tab", "Enter", "ArrowRight", "Enter");
   await shown("Name|Column 1|Column 2", "|May 4th, 1791*|", "|March 12th, 1799|500", "|June 6th, 1801|");
+  // What is no day stays as it was written, and can be corrected.
+  await press(page, "ArrowDown", "c. 1450", "Tab", "ArrowLeft", "ArrowDown", "May 1756", "Enter");
+  await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450|500", "|May 1756*|");
+  await press(page, "ArrowUp", "Enter");
+  const dayField = page.getByRole("textbox", { name: "Date" });
+  expect(await dayField.inputValue()).toBe("c. 1450");
+  await dayField.click();
+  await press(page, "End", "5", "Escape");
+  await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450*|500", "|May 1756|");
   // Escape gives up the words in a filter, and not the filter.
   await page.locator(".outline-table-bar").getByText("Filter").click();
   const filter = page.getByRole("dialog");

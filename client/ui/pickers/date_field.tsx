@@ -20,6 +20,10 @@ export interface DateFieldProps {
   /** "YYYY-MM-DD", or nothing. */
   value: string;
   onChange(day: string): void;
+  /** Shown where there is no day. */
+  words?: string;
+  /** Takes words that are no day. Without it, the former day comes back. */
+  onWords?(words: string): void;
   /** An emptied field has no day. Otherwise the former one comes back. */
   mayBeEmpty?: boolean;
   /** Which day a name without a year stands for. The coming one, unless this says otherwise. */
@@ -36,7 +40,17 @@ export interface DateFieldProps {
 
 /** A day as the settings write it. It is typed in words, or picked behind the button. */
 export function DateField(props: DateFieldProps): ReactElement {
-  const { value, onChange, mayBeEmpty, meant = "coming", after, hasPicker = true, ...field } = props;
+  const {
+    value,
+    onChange,
+    words = "",
+    onWords,
+    mayBeEmpty,
+    meant = "coming",
+    after,
+    hasPicker = true,
+    ...field
+  } = props;
   const format = useReactive(getDateFormat, [], "DateField");
   const [anchor, setAnchor] = useState<Element>();
   const day = parseDayText(value);
@@ -46,15 +60,14 @@ export function DateField(props: DateFieldProps): ReactElement {
         {...field}
         data-day-field={!hasPicker || undefined}
         placeholder={translate("Date")}
-        value={day ? dayTitle(day, format) : ""}
+        value={day ? dayTitle(day, format) : words}
         onRead={(text) => {
-          const found = findDay(text, {
-            meant,
-            today: parseDayText(after) ?? new Date(currentTimeMs()),
-            format,
-            shown: day,
-          });
+          const today = parseDayText(after) ?? new Date(currentTimeMs());
+          // "May 1756" is a month: no day is made of it where it may stay.
+          const isMonth = onWords && /^\D+\d{4}$/.test(text.trim());
+          const found = isMonth ? undefined : findDay(text, { meant, today, format, shown: day });
           if (found) onChange(toDayText(found));
+          else if (onWords) onWords(text.trim());
           else if (mayBeEmpty && !text.trim()) onChange("");
         }}
         endContent={

@@ -1,4 +1,4 @@
-import { type ReactElement, useRef } from "react";
+import { type KeyboardEvent, type ReactElement, useRef, useState } from "react";
 import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { PopupAnchor } from "../popups/placement.ts";
@@ -9,18 +9,26 @@ import { DatePicker } from "./date_picker.tsx";
 interface DayPopupProps {
   anchor: PopupAnchor;
   value?: Date;
+  /** What stands there in place of a day, such as "c. 1450". */
+  words?: string;
   /** What the user has begun with. Otherwise the calendar has the keys, until a letter comes. */
   typed?: string;
   /** Closes it, too. */
   onChange(day: Date): void;
+  /** Where words may stay that are no day. Closes it, too. */
+  onWords?(words: string): void;
   onClose(): void;
   /** Tab leads on from the field. */
   onTab?(direction: 1 | -1): void;
 }
 
 /** A day that is typed in words or picked from a calendar. Words count also when somebody goes on elsewhere; only Escape gives them up. */
-export function DayPopup({ anchor, value, typed, onChange, onClose, onTab }: DayPopupProps): ReactElement {
+export function DayPopup(props: DayPopupProps): ReactElement {
+  const { anchor, value, typed, onChange, onWords, onClose, onTab } = props;
   const content = useRef<HTMLDivElement>(null);
+  const [words, setWords] = useState(props.words);
+  /** A field may be left for the calendar beside it: they count only in the end. */
+  const typedWords = useRef("");
   const isOver = useRef(false);
   const isGivenUp = useRef(false);
   /** A field that is left may choose, and is left by what closes it. */
@@ -33,7 +41,15 @@ export function DayPopup({ anchor, value, typed, onChange, onClose, onTab }: Day
   const leave = () => {
     const field = document.activeElement;
     if (!isGivenUp.current && field instanceof HTMLElement && content.current?.contains(field)) field.blur();
-    end(onClose);
+    const { current: kept } = typedWords;
+    end(() => (kept && onWords && !isGivenUp.current ? onWords(kept) : onClose()));
+  };
+  const onEnter = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || event.nativeEvent.isComposing || !onWords) return;
+    if (!(event.target instanceof HTMLInputElement)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    leave();
   };
   return (
     <Popup
@@ -49,13 +65,21 @@ export function DayPopup({ anchor, value, typed, onChange, onClose, onTab }: Day
         onTab(event.shiftKey ? -1 : 1);
       }}
     >
-      <div ref={content} className="flex flex-col gap-2 p-2">
+      <div ref={content} onKeyDownCapture={onEnter} className="flex flex-col gap-2 p-2">
         <DateField
           aria-label={translate("Date")}
-          value={value ? toDayText(value) : ""}
+          value={value && !words ? toDayText(value) : ""}
+          words={words}
           typed={typed}
           data-autofocus={typed ? true : undefined}
           onChange={(day) => choose(parseDayText(day)!)}
+          onWords={
+            onWords &&
+            ((next) => {
+              typedWords.current = next;
+              setWords(next);
+            })
+          }
           meant="near"
           hasPicker={false}
         />

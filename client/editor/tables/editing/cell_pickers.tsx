@@ -5,6 +5,7 @@ import { askForImages } from "#client/editor/images/image_question.tsx";
 import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import { dayOfDailyDocument, getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/zib_references.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { type ColumnKind, columnKindOf } from "#client/records/column_kinds.ts";
@@ -112,19 +113,24 @@ function DayPicker({ cells, places, anchor, typed, onClose }: PickerProps): Reac
   const [documentId] = getZibIdsFromRichText(cells.textOf(places[0]!));
   const document = cells.find(documentId);
   const chosen = document && parseDayText(dayOfDailyDocument(document));
-  const choose = async (day: Date) => {
+  const write = async (makeText: () => Promise<RichText | undefined>) => {
     onClose();
     await cells.change("setDate", async () => {
-      const document = await getOrCreateDailyDocument(day, cells.find(places[0]!.columnId)!.owner);
-      const text = document && createRichTextWithSingleReference(document);
+      const text = await makeText();
       if (text) await cells.write(places.map((place) => ({ ...place, text })));
     });
+  };
+  const pageOf = async (day: Date) => {
+    const document = await getOrCreateDailyDocument(day, cells.find(places[0]!.columnId)!.owner);
+    return document && createRichTextWithSingleReference(document);
   };
   return (
     <DayPopup
       {...{ anchor, typed, onClose }}
       value={chosen}
-      onChange={(day) => void choose(day)}
+      words={chosen ? undefined : RichTextStore.toString(cells.textOf(places[0]!))}
+      onChange={(day) => void write(() => pageOf(day))}
+      onWords={(words) => void write(async () => [words])}
       onTab={cells.goOn && ((direction) => cells.goOn!(places[0]!, direction))}
     />
   );
