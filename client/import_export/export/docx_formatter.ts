@@ -15,12 +15,7 @@ import {
   RichTextMark,
 } from "#client/records/rich_text.ts";
 import { PICTURE_SIGN, packDocx, pngOfPicture } from "./docx_file.ts";
-import {
-  type FormatOptions,
-  PORTAL_EXPORT_MARKER,
-  replaceOPMLSpecialCharacters,
-  type TreeFormatter,
-} from "./tree_formatters.ts";
+import { type FormatOptions, replaceOPMLSpecialCharacters, type TreeFormatter } from "./tree_formatters.ts";
 import { wordFormula } from "./word_formulas.ts";
 
 /** Word numbers the levels of a list from 0 to 8. */
@@ -42,7 +37,8 @@ export const docxFormatter: TreeFormatter = {
   startDepth: 0,
   showsPictures: true,
   typesetsFormulas: true,
-  formatText({ text, isPortal, number, listDepth = 1, kind = {} }, depth, childrenText, options) {
+  hasNoPortals: true,
+  formatText({ text, number, listDepth = 1, kind = {} }, depth, childrenText, options) {
     const { callout, codeLanguage, headingLevel, isDivider, isQuote, todo } = kind;
     const level = Math.min(depth, DEEPEST_LEVEL);
     const left = `<w:ind w:left="${360 * (level + 1)}"`;
@@ -60,8 +56,7 @@ export const docxFormatter: TreeFormatter = {
       (callout ? run(`${callout} `) : "") +
       (todo ? run(todo === "done" ? "☑ " : "☐ ") : "");
     const room = headingLevel ? PAGE_WIDTH : PAGE_WIDTH - LEVEL_WIDTH * (level + 1);
-    const words = isPortal ? run(PORTAL_EXPORT_MARKER) : runsOf(text, options, room);
-    return `<w:p><w:pPr>${placeOf()}</w:pPr>${signs}${words}</w:p>\n${childrenText}`;
+    return `<w:p><w:pPr>${placeOf()}</w:pPr>${signs}${runsOf(text, options, room)}</w:p>\n${childrenText}`;
   },
   formatTable(rows, _depth, options) {
     const sides = ["top", "left", "bottom", "right", "insideH", "insideV"];

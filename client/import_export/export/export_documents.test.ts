@@ -10,7 +10,7 @@ import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
-import { FieldLocation, SearchPortalViewType } from "#client/records/stored_codes.ts";
+import { FieldLocation, SearchPortalViewType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { docxFormatter } from "./docx_formatter.ts";
@@ -60,6 +60,16 @@ test("code that is a card asks the same in Markdown, and has its back below it e
     [undefined, undefined],
   ]);
   expect(await write(textFormatter)).toBe("print(1 + 1)\nx\n2\nb\n    c\nd\n");
+});
+
+test("lines of elsewhere stand in Markdown like others, and below a sign in a text", async () => {
+  const zib = await openOutline("doc\n  a\n  portal\n  b\nother\n  shown");
+  await zib("portal").update({ [ZibFieldKeys.KEY]: [], [ZibFieldKeys.TYPE]: ZibType.PORTAL });
+  await zib("shown").addToPortal("portal");
+  const write = (formatter: TreeFormatter) =>
+    formatZibTree(zib("doc"), formatter, { knowledgeBaseId: zib("doc").owner });
+  expect(await write(markdownFormatter)).toBe("# doc\n\n- a\n- shown\n- b\n");
+  expect(await write(textFormatter)).toMatch(/^a\n-+ Portal -+\n {4}shown\nb\n$/);
 });
 
 test("details of a card are no answers", async () => {

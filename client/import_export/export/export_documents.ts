@@ -312,7 +312,10 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
       child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] || isElsewhere(child) || (!showsAll && isUnseenValue(child));
     const shown = children.filter((child) => !isHidden(child));
     // Where lines stand side by side, other programs have them below each other.
-    const isOnlyPlace = [Columns, SingleColumn].some((code) => zib.hasPowerup(code)) && zib.isTextEmpty();
+    const isPlace = zib.isPortal()
+      ? formatter.hasNoPortals
+      : [Columns, SingleColumn].some((code) => zib.hasPowerup(code));
+    const isOnlyPlace = isPlace && zib.isTextEmpty();
     const depthBelow = zib === root || isOnlyPlace ? depth : depth + 1;
     const below: string[] = [];
     let place = 0;
@@ -388,13 +391,14 @@ function withLinkedRows(table: ZibObject, texts: RichText[][], hasFile: (id: str
 /** The page of a tag shows its notes. Where the lines say their tags themselves, an import finds them. */
 async function taggedWith(root: ZibObject, formatter: TreeFormatter, options: FormatOptions): Promise<string> {
   const tagged = formatter.writesDocumentsOnce || root.isPowerup() ? [] : await root.typeChildrenZibAsync();
+  const depth = formatter.startDepth + (formatter.hasNoPortals ? 0 : 1);
   const lines = tagged.map(({ _id }) => {
     const text = RichTextStore.createRichTextWithSingleReferenceFromId(_id);
-    return formatter.formatText({ text, isPortal: false }, formatter.startDepth + 1, "", options);
+    return formatter.formatText({ text, isPortal: false }, depth, "", options);
   });
-  return lines.length > 0
+  return lines.length > 0 && !formatter.hasNoPortals
     ? formatter.formatText({ text: [], isPortal: true }, formatter.startDepth, lines.join(""), options)
-    : "";
+    : lines.join("");
 }
 
 /** Some notes stand for an address, such as a file that nobody has imported. */

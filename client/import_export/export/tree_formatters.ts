@@ -79,6 +79,8 @@ export interface TreeFormatter {
   hasCards?: boolean;
   /** Documents with files of their own are not written again within others. */
   writesDocumentsOnce?: boolean;
+  /** What a portal shows stands among the other lines: whoever reads the file knows no portals. */
+  hasNoPortals?: boolean;
   formatText(line: ExportedLine, depth: number, childrenText: string, options: FormatOptions): string;
   /** The first row has the names of the columns, or nothing. */
   formatTable(rows: readonly RichText[][], depth: number, options: FormatOptions): string;
@@ -87,7 +89,7 @@ export interface TreeFormatter {
   pack?(text: string, knowledgeBaseId: string, drawings: ReadonlyMap<string, string>): Promise<Uint8Array<ArrayBuffer>>;
 }
 
-export const PORTAL_EXPORT_MARKER = `${"-".repeat(21)} Portal ${"-".repeat(21)}`;
+const PORTAL_EXPORT_MARKER = `${"-".repeat(21)} Portal ${"-".repeat(21)}`;
 
 const indent = (width: number) => " ".repeat(width);
 const isBlank = (text: string) => text.trim() === "";
@@ -265,11 +267,12 @@ export const markdownFormatter: TreeFormatter = {
   namesHeadings: true,
   hasCards: true,
   writesDocumentsOnce: true,
+  hasNoPortals: true,
   formatText(line, depth, childrenText, options) {
     const flavor = { ...options, ...OWN_FLAVOR };
     // No program looks for them in a list.
     if (isFootnote(line)) return `\n${readableMarkdown(line.text, "", flavor)}\n\n${childrenText}`;
-    const own = line.isPortal ? PORTAL_EXPORT_MARKER : markdownSigns(line) + markdownText(line, flavor);
+    const own = markdownSigns(line) + markdownText(line, flavor);
     // Lines below it stand four blanks further in, which must not be less than this.
     const number = line.number && line.number < 100 ? line.number : 1;
     const usualSign = line.kind?.isListItem ? `${number}. ` : "- ";
