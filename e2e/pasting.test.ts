@@ -133,6 +133,12 @@ test.each([
     "\n(isListItem) a\n(isListItem) b\nSo:\n  (isListItem) c\nd\n  2. e",
   ],
   [
+    "a footnote that begins with a year, right behind its number",
+    `<p>a<a class="sdfootnoteanc" href="#sdfootnote1sym"><sup>1</sup></a>.</p>
+    <div id="sdfootnote1"><p><a class="sdfootnotesym" href="#sdfootnote1anc">1</a>1756, <i>b</i></p></div>`,
+    "\na<sup>1</>.\n1 1756, <l>b</>",
+  ],
+  [
     "readings above Japanese words",
     "<p>a</p><p><ruby>食<rp>(</rp><rt>た</rt><rp>)</rp></ruby>べる</p>",
     "\na\n食<sup>た</>べる",

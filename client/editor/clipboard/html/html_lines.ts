@@ -236,7 +236,10 @@ class HtmlReader {
       if (!words) continue;
       // A reading stands above its word, and only the plain text has it beside that.
       const isAtReading = [this.lastText, text].some((each) => each?.parentElement?.closest("rt"));
-      if (!isAtReading && this.gaps?.isBetween(this.line, words)) this.line.push(" ");
+      // Writer puts a footnote right behind its number: "1" and "1756" would be a year.
+      const isBehindNumber =
+        this.lastText?.parentElement?.closest(".sdfootnotesym, .sdendnotesym") && !/^\s/.test(words);
+      if (!isAtReading && (isBehindNumber || this.gaps?.isBetween(this.line, words))) this.line.push(" ");
       this.line.push(markedText(words, marks));
       this.lastText = text;
     }
