@@ -173,6 +173,25 @@ test("a footnote is one in Markdown too, and has a raised number where formats k
   expect(page.match(/<li>.*/g)).toEqual(["<li>a<sup>1</sup>", "<li><sup>1</sup> below</li>", "<li>Footnote</li>"]);
 });
 
+test("footnotes of several texts have numbers of their own in one file", async () => {
+  const zib = await openOutline("doc\n  a\n    [^1]: x\n    [^2]: y\n  b\n    [^1]: z\nFootnote");
+  const notes = ["[^1]: x", "[^2]: y", "[^1]: z"].map(zib);
+  for (const note of notes) await note.addTypeParent(zib("Footnote"));
+  const [x, y, z] = notes.map(({ _id }) => ({ i: "q", _id, pin: true }) as const);
+  await zib("a").update({ [ZibFieldKeys.KEY]: ["a", x!, y!] });
+  await zib("b").update({ [ZibFieldKeys.KEY]: ["b", z!, x!] });
+  const write = (formatter: TreeFormatter) =>
+    formatZibTree(zib("doc"), formatter, { knowledgeBaseId: zib("doc").owner });
+  expect((await write(markdownFormatter)).match(/.*\[\^.*/g)).toEqual([
+    "- a[^1][^2]",
+    "[^1]: x",
+    "[^2]: y",
+    "- b[^3][^1]",
+    "[^3]: z",
+  ]);
+  expect(await write(htmlFormatter)).toContain("<li><sup>3</sup> z</li>");
+});
+
 test("a line to which another one leads has a name for that", async () => {
   const zib = await openOutline("doc\n  a\n  b\nother\n  c");
   await zib("c").update({ [ZibFieldKeys.KEY]: [{ i: "q", _id: zib("b")._id }] });

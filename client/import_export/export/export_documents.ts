@@ -1,3 +1,4 @@
+import { FOOTNOTE } from "#client/editor/clipboard/line_writing.ts";
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { describeTaskDates } from "#client/editor/outline/badges/task_dates.ts";
 import { cardDirectionOf, formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.ts";
@@ -256,6 +257,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     // What is read back refers to them again.
     pinsAsSeen: !formatter.hasCards,
     addressOfZib: (id) => given.addressOfZib?.(id) ?? addressOfLinkZib(id, given.knowledgeBaseId),
+    labelOfFootnote: labelsOfFootnotes(),
   };
   const hasFile = (id: string) => !given.places?.placeOf(id) && given.addressOfZib?.(id) !== undefined;
   const path = new Set<string>();
@@ -439,7 +441,15 @@ async function lineOf(
     : [];
   const text =
     codeLanguage === undefined
-      ? highlighted(withFootnotes(await textOfProperty(zib), formatter, options), kind.highlight)
+      ? highlighted(
+          withFootnotes(
+            await textOfProperty(zib),
+            formatter,
+            options,
+            kind.tags?.some(({ name }) => name === FOOTNOTE) ? zib._id : undefined,
+          ),
+          kind.highlight,
+        )
       : [codeOf(zib.key, isBlock ? codeLanguage : undefined, zib.owner), ...back];
   const { startDate, startTime: time } = calendarEventInfoOf(zib) ?? {};
   const date = parseDayText(startDate);
@@ -457,24 +467,43 @@ async function lineOf(
   };
 }
 
+/** Texts of several origins have a footnote 1 each. In one file, the second number would lead to the first note. */
+function labelsOfFootnotes(): FormatOptions["labelOfFootnote"] {
+  const labels = new Map<string, string>();
+  const taken = new Set<string>();
+  return (noteId, own) => {
+    let label = labels.get(noteId) ?? own;
+    if (labels.has(noteId)) return label;
+    for (let more = 1; taken.has(label); more++) label = /^\d+$/.test(own) ? `${Number(own) + more}` : `${own}-${more}`;
+    taken.add(label);
+    labels.set(noteId, label);
+    return label;
+  };
+}
+
 /** With small raised numbers, as on the page, where the format knows such. They are stored with the signs of Markdown. */
 function withFootnotes(
   text: RichText,
   { typesetsFormulas }: TreeFormatter,
-  { knowledgeBaseId }: FormatOptions,
+  { knowledgeBaseId, labelOfFootnote }: FormatOptions,
+  noteId?: string,
 ): RichText {
-  if (!typesetsFormulas) return text;
-  const raised = (number: string) =>
-    ({ i: RichTextElementKind.TEXT, text: number, [RichTextMark.SUPERSCRIPT]: true }) as const;
+  const labelOf = (id: string | undefined, own: string) => (id && labelOfFootnote?.(id, own)) || own;
+  const raised = (label: string) =>
+    ({ i: RichTextElementKind.TEXT, text: label, [RichTextMark.SUPERSCRIPT]: true }) as const;
   return text.flatMap((item, at): RichText => {
     if (isRichTextZibReferenceItem(item) && item.pin) {
       const sign = RichTextStore.toString([item], { knowledgeBaseId, pinsAsSeen: true });
-      const number = /^\[\^([^\]\s]+)\]$/.exec(sign)?.[1];
-      return [number ? raised(number) : item];
+      const own = /^\[\^([^\]\s]+)\]$/.exec(sign)?.[1];
+      if (!own) return [item];
+      const label = labelOf(item._id, own);
+      return [typesetsFormulas ? raised(label) : `[^${label}]`];
     }
     const words = at === 0 ? textOfItem(item) : undefined;
-    const [sign, number] = /^\[\^([^\]\s]+)\]: /.exec(words ?? "") ?? [];
-    return sign ? [raised(number!), " ", withText(item, words!.slice(sign.length))] : [item];
+    const [sign, own] = /^\[\^([^\]\s]+)\]: /.exec(words ?? "") ?? [];
+    if (!sign) return [item];
+    const [label, rest] = [labelOf(noteId, own!), words!.slice(sign.length)];
+    return typesetsFormulas ? [raised(label), " ", withText(item, rest)] : [withText(item, `[^${label}]: ${rest}`)];
   });
 }
 

@@ -56,6 +56,8 @@ export interface FormatOptions {
   keepFile?(address: string, name: string): Promise<string | undefined>;
   /** Without it, images are written whole. */
   asSeen?: AsSeen;
+  /** The one that a footnote has in the file. */
+  labelOfFootnote?(noteId: string, ownLabel: string): string;
   /** Writes a drawing beside the documents, and answers its address. */
   keepDrawing?(name: string, svg: string): string;
 }
