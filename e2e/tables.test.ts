@@ -786,12 +786,10 @@ test("days are typed into selected cells and into open calendars, and the arrow 
   // What is no day stays as it was written, and can be corrected.
   await press(page, "ArrowDown", "c. 1450", "Tab", "ArrowLeft", "ArrowDown", "May 1756", "Enter");
   await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450|500", "|May 1756*|");
-  await press(page, "ArrowUp", "Enter");
-  const dayField = page.getByRole("textbox", { name: "Date" });
-  expect(await dayField.inputValue()).toBe("c. 1450");
-  await dayField.click();
-  await press(page, "End", "5", "Escape");
-  await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450*|500", "|May 1756|");
+  await press(page, "ArrowUp", "Enter", " AD", "Enter");
+  await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450 AD*|500", "|May 1756|");
+  await press(page, "Enter", "?", "Escape", "Enter", "Enter");
+  await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450 AD*|500", "|May 1756|");
   // Escape gives up the words in a filter, and not the filter.
   await page.locator(".outline-table-bar").getByText("Filter").click();
   const filter = page.getByRole("dialog");

@@ -9,7 +9,7 @@ import { DatePicker } from "./date_picker.tsx";
 interface DayPopupProps {
   anchor: PopupAnchor;
   value?: Date;
-  /** What stands there in place of a day, such as "c. 1450". */
+  /** What stands there in place of a day, such as "c. 1450". It has the caret: in the calendar, Enter would take today for it. */
   words?: string;
   /** What the user has begun with. Otherwise the calendar has the keys, until a letter comes. */
   typed?: string;
@@ -71,7 +71,7 @@ export function DayPopup(props: DayPopupProps): ReactElement {
           value={value && !words ? toDayText(value) : ""}
           words={words}
           typed={typed}
-          data-autofocus={typed ? true : undefined}
+          data-autofocus={typed || words ? true : undefined}
           onChange={(day) => choose(parseDayText(day)!)}
           onWords={
             onWords &&
