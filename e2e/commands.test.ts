@@ -214,6 +214,14 @@ test.each(["tomorrow", "2029-05-03"])("a day is found by “%s” and becomes a 
   await expect.poll(lines).toEqual([expect.stringMatching(/^due \w+ \d+\w+, \d{4}!$/)]);
 });
 
+test("a day of another century is found also by who types slowly", async () => {
+  await press(page, "since !!");
+  await page.keyboard.type("27 July 1214", { delay: 120 });
+  await page.getByRole("option", { name: "July 27th, 1214" }).waitFor();
+  await press(page, "Enter", "!");
+  await expect.poll(lines).toEqual(["since July 27th, 1214!"]);
+});
+
 test("selected words lead to a web address", async () => {
   await press(page, "see here", "Control+Shift+ArrowLeft", "Control+k", "a.example", "Enter");
   await expect.poll(() => page.locator(".mark-inline-link-url").allTextContents()).toEqual(["here"]);

@@ -345,8 +345,8 @@ export class InlineLookup implements LineEditorPlugin {
     const { query } = this.lookup(item);
     const hasResults = this.popup.hasResults();
     if (hasResults) this.open.missedAt = undefined;
-    // "2029-05-03" is a day only once it is whole.
-    const isHalfDay = this.open.trigger === "!!" && /^[\d-]*$/.test(query);
+    // "2029-05-03" is a day only once it is whole, as is the year of "27 July 1914".
+    const isHalfDay = this.open.trigger === "!!" && (/^[\d-]*$/.test(query) || /\D\d{1,4}$/.test(query + typed));
     if (hasResults !== false || isHalfDay) return false;
     this.open.missedAt ??= query.length;
     if ((typed === " " && query !== "") || query.length + 1 >= this.open.missedAt + PATIENCE) this.cancel();
