@@ -59,8 +59,11 @@ function withTypedSigns(text: string): string {
     .replace(/(?<=\d)(?=[¼-¾⅐-⅞])/g, " ")
     .normalize("NFKD")
     .toLowerCase()
-    // Accents that only help to read. "й" and "ў" are letters of their own, and "≠" is "=" with U+0338.
-    .replace(/(?!(?<=[иу])\u0306|\u0338)(?<![a-z][\u0300-\u036f]*)[\u0300-\u036f]|[\u0653-\u0655\u0060]|\ufe0f/g, "");
+    // Accents that only help to read: neither Latin nor Greek ones. "й" and "ў" are letters of their own, and "≠" is "=" with U+0338.
+    .replace(
+      /(?!(?<=[иу])\u0306|\u0338)(?<![a-zα-ω][\u0300-\u036f]*)[\u0300-\u036f]|[\u0653-\u0655\u0060]|\ufe0f/g,
+      "",
+    );
   return (
     foldTypedSigns(foldLetters(letters))
       .normalize()

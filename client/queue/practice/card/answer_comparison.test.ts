@@ -43,6 +43,7 @@ test.each<[string, string, Fuzziness, Verdict]>([
   ["молоко", "молоко́", "fuzzy_match", "match"],
   ["שלום", "שָׁלוֹם", "fuzzy_match", "match"],
   ["zolw", "żółw", "fuzzy_match", "match-typos"],
+  ["ποτέ", "πότε", "fuzzy_match", "match-typos"],
   ["１２月", "12月", "fuzzy_match", "match"],
   ["CO2", "CO₂", "fuzzy_match", "match"],
   ["5 ug", "5 µg", "fuzzy_match", "match"],

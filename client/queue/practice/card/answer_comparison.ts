@@ -28,8 +28,8 @@ function withoutSlips(typed: string, correct: string): string {
 
 const wholeWords = /[\p{L}\p{M}]+/gu;
 
-/** Of Latin letters: in other scripts they make other letters, or only help to read. */
-const withoutAccents = (text: string): string => text.normalize("NFD").replace(/(?<=[a-z])[\u0300-\u036f]+/gi, "");
+/** Of Latin and Greek letters: in other scripts they make other letters, or only help to read. */
+const withoutAccents = (text: string): string => text.normalize("NFD").replace(/(?<=[a-zα-ω])[\u0300-\u036f]+/gi, "");
 
 /**
  * Two neighbours have changed places, or letters are missing or too many. Another letter makes another word: "abduction" is not
