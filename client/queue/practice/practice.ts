@@ -109,7 +109,8 @@ export class Practice {
       knowledgeBaseId,
       subQueueId,
       isOfItsOwn: !!(cardIds || subQueueAllMode),
-      numberOfCards: isCounted ? due : this.queue.numRemaining.get(),
+      // A table or a cluster is asked as a whole, also beyond what the day has room for.
+      numberOfCards: (isCounted && due) || this.queue.numRemaining.get(),
       studiedInSession: this.numStudied,
     });
   }
