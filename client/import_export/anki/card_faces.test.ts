@@ -173,6 +173,10 @@ test("a cell of a table is answered with the rest of its row", async () => {
   const rest = '<!--details--><ul><li>Example: Der Hund bellt</li><li>Picture: <img src="dog.png" alt=""></li></ul>';
   const faces = await Promise.all(["f", "b"].map((type) => getAnkiCardFaces(type as CardType, zib("meaning"))));
   expect(faces.map(({ back }) => back)).toEqual([`dog${rest}`, `Hund${rest}`]);
+  // Asked both ways, the name is an answer, too.
+  await zib("meaning").update({ [ZibFieldKeys.ENABLE_BACK_SR]: true });
+  const { front } = await getAnkiCardFaces("f", zib("meaning"));
+  expect([front, fieldsOfNote(front)]).toEqual([expect.stringContaining("Meaning"), ["<ul><li>Hund</li></ul>"]]);
 });
 
 test("a handwritten page is asked with what is seen of it", async () => {

@@ -101,7 +101,12 @@ async function facesOf(cardType: CardType, zib: ZibObject, asSeen: AsSeen): Prom
   const key = await toHTML(zib.key, zib.owner, asSeen);
   if (cardType === FORWARD_CARD_TYPE) {
     const asked = key + hintHTML(zib, RichTextMark.CARD_HINT_FRONT) + (await optionsOf(zib, asSeen));
-    return { front: buildAncestorListHtml([...lineage, asked]), back: await answerOf(zib, asSeen) };
+    const row = lineage.at(-1);
+    const isWordAlone = row && !above.at(-1)!.isTaggedAsDocument() && (await isOnlyColumnAskedBothWays(zib));
+    const lines = isWordAlone
+      ? lineage.with(-1, row + onlyForAnki(buildAncestorListHtml([asked])))
+      : [...lineage, asked];
+    return { front: buildAncestorListHtml(lines), back: await answerOf(zib, asSeen) };
   }
   if (cardType === BACKWARD_CARD_TYPE) {
     const asked = placeOfDescribed(zib, above) ?? above.length;
@@ -119,6 +124,16 @@ async function facesOf(cardType: CardType, zib: ZibObject, asSeen: AsSeen): Prom
     front: buildAncestorListHtml([...lineage, await sideOf(asked, false)]),
     back: await sideOf(withCloze(text, cardType, revealedItem), true),
   };
+}
+
+/** Read back here, the word is also the answer, and the name of the column would be part of it. Among several, it tells what is asked. */
+async function isOnlyColumnAskedBothWays(cell: ZibObject): Promise<boolean> {
+  const column = await cell.getSlotThisRepresentsAsync();
+  if (!column || !cell.isCardTypeEnabledAndZibEnabled(BACKWARD_CARD_TYPE)) return false;
+  const columns = (await (await column.parentZibAsync())?.slotsOfThisTagAsync()) ?? [];
+  return columns.every(
+    (other) => other._id === column._id || !(other.generate_cards_for_column || isDefinition(other)),
+  );
 }
 
 /** No text holds this character. */
