@@ -156,6 +156,8 @@ export function nameRowsByFirstColumn(table: ZibObject): Promise<ZibObject | und
       if (row) await moveReferences(row, [cell], undefined);
     }
     await tag.update({ [KEY]: first.key, ...valuesOf(first, Object.values(formatFields.column)) });
+    const width = table[TABLE_WIDTH]?.[first._id]?.w;
+    if (width) await setColumnWidths(table, new Map([[tag._id, width]]));
     await removeTableColumn(first);
     return first;
   });
