@@ -717,6 +717,19 @@ test("what is composed of several keys comes whole into cells and into new rows,
   await shown("Name|Column 1|Column 2", "zab|árbol|日本", "||", "ana||", "Ángel||", "zoé*||");
 });
 
+test("who writes on below the last value of a column gets new rows, and who has filled it gets none", async () => {
+  await beginTable("Amounts");
+  await press(page, "ArrowRight", "1", "Enter", "2", "Enter", "3", "Enter");
+  await shown("Name|Column 1|Column 2", "|1|", "|2|", "|3*|");
+  await press(page, "45", "Enter");
+  await shown("Name|Column 1|Column 2", "|1|", "|2|", "|3|", "|45*|");
+  await paste(page, { "text/plain": "6" });
+  await shown("Name|Column 1|Column 2", "|1|", "|2|", "|3|", "|45|", "|6*|");
+  // Pasted or changed anew, it is this value that is meant.
+  await press(page, "7");
+  await shown("Name|Column 1|Column 2", "|1|", "|2|", "|3|", "|45|", "|7*|");
+});
+
 test("a column is named by keys from its name, where letters write over none of its cells, and by a double click", async () => {
   await beginTable("Columns");
   await press(page, "abc", "Tab", "def", "ArrowUp", "date");

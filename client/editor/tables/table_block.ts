@@ -44,6 +44,8 @@ export interface TableFocus {
   isTyping: boolean;
   /** A whole column is selected by its name above it. */
   isColumn: boolean;
+  /** Enter has ended the value in the last row. What is written next belongs below it, into a row that isn't there yet. */
+  goesOnBelow: boolean;
 }
 
 interface TypeOptions {
@@ -200,7 +202,8 @@ export class TableBlock implements OutlineBlock {
     const { props } = focus;
     const isTyping = props?.isTableSelection !== true;
     const anchor = (!isTyping && placeOfKey(props?.anchorCell as string | undefined)) || place;
-    return { place, isTyping, anchor, isColumn: !isTyping && props?.isColumn === true };
+    const is = (what: "isColumn" | "goesOnBelow") => !isTyping && props?.[what] === true;
+    return { place, isTyping, anchor, isColumn: is("isColumn"), goesOnBelow: is("goesOnBelow") };
   }
 
   get range(): CellRange | undefined {
@@ -228,12 +231,17 @@ export class TableBlock implements OutlineBlock {
     return isWhole ? notes.grid.rows.slice(range.top, range.bottom + 1).filter((id) => notes.isRow(id)) : [];
   }
 
-  select(place: CellPlace, anchor = place, isColumn = false): void {
+  select(
+    place: CellPlace,
+    anchor = place,
+    { isColumn = false, goesOnBelow = false }: Partial<Pick<TableFocus, "isColumn" | "goesOnBelow">> = {},
+  ): void {
     this.outline.focus.focusInBlock(this.place.node, keyOfPlace(place), {
       type: FocusPropsType.SelectedRange,
       isTableSelection: true,
       anchorCell: keyOfPlace(anchor),
       isColumn,
+      goesOnBelow,
     });
   }
 
@@ -273,7 +281,8 @@ export class TableBlock implements OutlineBlock {
 
   selectColumn(columnId: string): void {
     const { rows } = this.notes.grid;
-    if (rows.length > 0) this.select({ rowId: rows[0]!, columnId }, { rowId: rows.at(-1)!, columnId }, true);
+    if (rows.length > 0)
+      this.select({ rowId: rows[0]!, columnId }, { rowId: rows.at(-1)!, columnId }, { isColumn: true });
   }
 
   /** Puts the caret into a cell. */
@@ -356,6 +365,7 @@ export class TableBlock implements OutlineBlock {
     const { focus, notes, view } = this;
     const { grid } = notes;
     this.bar.showSelection();
+    view.addRow.classList.toggle("is-next", focus?.goesOnBelow === true);
     const isThere = focus && grid.rows.includes(focus.place.rowId) && grid.columns.includes(focus.place.columnId);
     if (!focus || !isThere) {
       this.endTyping();
@@ -399,7 +409,7 @@ export class TableBlock implements OutlineBlock {
     // The name of a column may stay in sight above rows far below.
     if (hasMoved && focus.isColumn) this.bringAcross(place);
     else if (hasMoved) this.bringIntoView(place);
-    view.placeTyping(place);
+    view.placeTyping(place, focus.goesOnBelow);
   }
 
   /** While cells are selected. On phones and tablets a text would open the keyboard on the screen. */

@@ -36,7 +36,7 @@ export class ComposedText {
     if (!this.letKeysGo) void holdingKeys(() => new Promise<void>((resolve) => (this.letKeysGo = resolve)));
     const { focus } = this.block;
     // It may have been scrolled out of sight.
-    if (focus && !focus.isColumn) this.block.select(focus.place);
+    if (focus && !focus.isColumn) this.block.select(focus.place, focus.place, focus);
   }
 
   private end(): void {

@@ -93,6 +93,10 @@ export class TableClipboard {
         if (!isHere() || !event.clipboardData || this.block.readOnly) return;
         event.preventDefault();
         const paste = readPaste(event.clipboardData);
+        if (this.block.focus?.goesOnBelow) {
+          this.block.keys.goOnBelow(dataOf(paste));
+          return;
+        }
         const copied = copiedCellsIn(paste);
         const ofPage = copied ? undefined : cellsOfPage(paste);
         const isForAll = this.block.selectedCells.flat().length > 1 && isPieceOfPage(paste);
@@ -138,10 +142,7 @@ export class TableClipboard {
     const core = block.outline.focus.editor?.core;
     // On selected words, a copied note would become a link.
     if (core && replaces && copiedZibId(paste)) deleteRange(core, core.selectionAt(0, core.length));
-    const again = new DataTransfer();
-    for (const [type, text] of Object.entries(paste.entries)) again.setData(type, text);
-    for (const file of paste.files) again.items.add(file);
-    pressInTurn([again]);
+    pressInTurn([dataOf(paste)]);
     return true;
   }
 
@@ -382,6 +383,14 @@ export class TableClipboard {
     const isSameKind = former === type && (areNotes || columnKindOf(type).content !== "options");
     return from.columnId === to.columnId || isSameKind || (holdsPictures(former) && holdsPictures(type));
   }
+}
+
+/** To paste it again, a moment later. */
+function dataOf({ entries, files }: LinePaste): DataTransfer {
+  const data = new DataTransfer();
+  for (const [type, text] of Object.entries(entries)) data.setData(type, text);
+  for (const file of files) data.items.add(file);
+  return data;
 }
 
 /** Pictures, sounds and clozes are more: a column that takes nothing but words leaves them where they are. */

@@ -158,10 +158,10 @@ export class TableEdits {
   }
 
   /** The new row has the selection, in the column where the user is, and the keys that follow. */
-  addRow(index: number): Promise<void> {
+  addRow(index: number, inColumn?: string): Promise<void> {
     const { block } = this;
     const isBeside = index < block.notes.rows.length && block.selectedRows.length === 0;
-    const columnId = isBeside ? block.focus?.place.columnId : undefined;
+    const columnId = inColumn ?? (isBeside ? block.focus?.place.columnId : undefined);
     return holdingKeys(async () => {
       // A filter would take the blank row away again before the user is in it.
       const release = block.notes.table && holdRows(block.notes.table);

@@ -1,6 +1,7 @@
 import { commandKeys } from "#client/editor/outline/needs.ts";
 import { waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
+import { pressInTurn } from "#client/ui/focus/held_keys.ts";
 import { isSign, letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { type CellPlace, nextInOrder, stepFrom } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
@@ -42,10 +43,12 @@ export class TableKeys {
     if (block.readOnly) return false;
     if (key === "Delete" || key === "Backspace") void block.edits.clear();
     else if (key === "Enter" && shiftKey) return this.move(place, [-1, 0], false);
+    else if (key === "Enter" && focus.goesOnBelow) this.addRowBehind(place, place.columnId);
     else if (key === "Enter" || key === "F2") {
       if (focus.isColumn) block.edits.openColumn(place.columnId);
       else block.edits.open(place);
     } else if (key === " " && block.edits.toggleSelected()) return true;
+    else if (isSign(key) && focus.goesOnBelow) this.goOnBelow(event);
     else if (isSign(key)) return this.replace(place, key);
     else return false;
     return true;
@@ -113,21 +116,31 @@ export class TableKeys {
     return true;
   }
 
-  /** Below the last name comes another row: the next name would take the place of this one. */
+  /**
+   * Below the last name comes another row: the next name would take the place of this one. Below other values it comes with the next
+   * one: who has filled a column to its end wants no more rows.
+   */
   private goDown(place: CellPlace): void {
     const { block } = this;
     const { grid } = block.notes;
     const next = stepFrom(grid, place, 1, 0);
-    const isLastName = !next && place.columnId === grid.columns[0] && block.notes.textOf(place).length > 0;
-    if (isLastName) this.addRowBehind(place);
-    else block.select(next ?? place);
+    const isLast = !next && block.notes.textOf(place).length > 0;
+    if (isLast && place.columnId === grid.columns[0]) this.addRowBehind(place);
+    else block.select(next ?? place, undefined, { goesOnBelow: isLast });
   }
 
-  private addRowBehind(place: CellPlace): void {
+  /** What was pressed or pasted comes into a new row, in the same column. */
+  goOnBelow(input: KeyboardEvent | DataTransfer): void {
+    const { place } = this.block.focus!;
+    this.addRowBehind(place, place.columnId);
+    pressInTurn([input]);
+  }
+
+  private addRowBehind(place: CellPlace, inColumn?: string): void {
     const { block } = this;
     // An accent can't be held until the row is there. It must not come into this text.
     block.select(place);
-    void block.edits.addRow(block.notes.rows.length);
+    void block.edits.addRow(block.notes.rows.length, inColumn);
   }
 
   /** The letter itself is typed by the browser, into the cell that has the caret by then. */

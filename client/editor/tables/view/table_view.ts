@@ -114,13 +114,13 @@ export class TableView {
     return element === this.element || element === this.typing;
   }
 
-  /** What is composed there stands over the cell that it is meant for. */
-  placeTyping(place: CellPlace): void {
+  /** What is composed there stands over the cell that it is meant for, or below it where its row is still to come. */
+  placeTyping(place: CellPlace, isBelow: boolean): void {
     const cell = this.cellAt(place)?.getBoundingClientRect();
     if (!cell) return;
     const { left, top } = this.frame.getBoundingClientRect();
     const { style } = this.typing;
-    style.inset = `${cell.top - top}px auto auto ${cell.left - left}px`;
+    style.inset = `${(isBelow ? cell.bottom : cell.top) - top}px auto auto ${cell.left - left}px`;
     style.width = `${cell.width}px`;
     style.minHeight = `${cell.height}px`;
   }
