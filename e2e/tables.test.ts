@@ -608,12 +608,12 @@ test("values are chosen where their note stands, and stand there as their column
     const [tag] = await book!.typeParentZibAsync();
     await line!.addTypeParent(tag);
     const [status, place] = await tag!.slotsOfThisTagAsync();
-    await line!.setSlotValue(status!._id, ["begun"]);
+    await line!.setSlotValue(status!._id, ["unread"]);
     await line!.setSlotValue(place!._id, ["on the desk"]);
   });
   const values = page.locator("[data-test='Property Value']");
-  await expect.poll(() => values.allTextContents()).toEqual(["Column 2on the desk", "begun"]);
-  await expect.poll(() => indentedLines(page)).toEqual(["nostromo", "  Column 1→begun"]);
+  await expect.poll(() => values.allTextContents()).toEqual(["Column 2on the desk", "unread"]);
+  await expect.poll(() => indentedLines(page)).toEqual(["nostromo", "  Column 1→unread"]);
   await values.nth(1).click();
   await page.getByPlaceholder("Find or create an option").waitFor();
   await press(page, "read", "Enter");

@@ -19,6 +19,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { normalizeSearchQuery } from "#client/search/search_words.ts";
 import { CheckMark } from "#client/ui/controls/checkbox.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -280,14 +281,20 @@ function choicesFor(options: readonly ZibObject[], query: string): Choice[] {
   const name = query.trim();
   const wanted = name.toLocaleLowerCase();
   const names = new Map(options.map((option) => [option, namesOf(option).map((each) => each.toLocaleLowerCase())]));
-  const isNamed = (option: ZibObject) => names.get(option)!.includes(wanted);
-  // One that has the typed name comes first, and before all the one whose first name it is.
-  const rankOf = (option: ZibObject) => (isNamed(option) ? Math.min(names.get(option)!.indexOf(wanted), 1) : 2);
+  const words = normalizeSearchQuery(name);
+  // One that has the typed name comes first, and before all the one whose first name it is. Who types "art" means no "Start".
+  const rankOf = (own: readonly string[]) => {
+    if (own.includes(wanted)) return Math.min(own.indexOf(wanted), 1);
+    return own.some((each) => normalizeSearchQuery(each).includes(words)) ? 2 : 4;
+  };
   const matching = options.filter((option) => names.get(option)!.some((each) => each.includes(wanted)));
-  const inOrder = name ? matching.toSorted((a, b) => rankOf(a) - rankOf(b)) : matching;
-  const found: Choice[] = inOrder.map((option) => ({ option }));
-  const isNew = name !== "" && !options.some(isNamed);
-  return isNew ? [...found, { name }] : found;
+  const found: { choice: Choice; rank: number }[] = matching.map((option) => ({
+    choice: { option },
+    rank: name ? rankOf(names.get(option)!) : 0,
+  }));
+  const isNew = name !== "" && !found.some(({ rank }) => rank < 2);
+  if (isNew) found.push({ choice: { name }, rank: 3 });
+  return found.sort((one, other) => one.rank - other.rank).map(({ choice }) => choice);
 }
 
 const toReferences = (ids: readonly string[]): RichText =>
