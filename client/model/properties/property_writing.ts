@@ -103,27 +103,57 @@ defineZibMethods<PropertyWriting>(
   },
 );
 
-/**
- * What the property can have as its value by this name already. Of several, the one that is written so: to others capital letters don't
- * matter, and their further names count.
- */
-export async function findOptionNamed(name: string, slot: ZibObject): Promise<ZibObject | undefined> {
-  const isOfNotes = isNoteProperty(slot);
-  const exact = isOfNotes ? undefined : await findZibWithKey([name], slot._id, slot.owner);
-  if (exact) return exact;
-  const options = isOfNotes ? await notesFor(slot) : await optionsOf(slot);
-  const wanted = inSmallLetters(name);
-  const nameOf = (zib: ZibObject) => zib.getKeyAsString().trim();
-  return (
-    options.find((zib) => nameOf(zib) === name) ??
-    options.find((zib) => inSmallLetters(nameOf(zib)) === wanted) ??
-    options.find((zib) => namesOf(zib).some((each) => inSmallLetters(each) === wanted))
-  );
+/** What a property can have as its value. Of several, the first one counts. */
+class OptionsByName {
+  private readonly exact = new Map<string, ZibObject>();
+  private readonly inSmallLetters = new Map<string, ZibObject>();
+  private readonly byFurtherName = new Map<string, ZibObject>();
+
+  constructor(options: readonly ZibObject[]) {
+    for (const option of options) this.add(option);
+  }
+
+  add(option: ZibObject): void {
+    const [name = "", ...further] = namesOf(option);
+    const enter = (names: Map<string, ZibObject>, each: string) => names.has(each) || names.set(each, option);
+    enter(this.exact, name);
+    enter(this.inSmallLetters, inSmallLetters(name));
+    for (const each of further) enter(this.byFurtherName, inSmallLetters(each));
+  }
+
+  /** The one that is written so: to others capital letters don't matter, and their further names count. */
+  find(name: string): ZibObject | undefined {
+    const wanted = inSmallLetters(name);
+    return this.exact.get(name) ?? this.inSmallLetters.get(wanted) ?? this.byFurtherName.get(wanted);
+  }
 }
 
-/** Also those below others. */
+export type ReadOptions = (slot: ZibObject) => Promise<OptionsByName>;
+
+const readOptions: ReadOptions = async (slot) =>
+  new OptionsByName(isNoteProperty(slot) ? await notesFor(slot) : await optionsOf(slot));
+
+/** For who writes many values: looks through the options of each property once. */
+export function readingOptionsOnce(): ReadOptions {
+  const known = new Map<string, OptionsByName>();
+  return async (slot) => {
+    const options = known.get(slot._id) ?? (await readOptions(slot));
+    known.set(slot._id, options);
+    return options;
+  };
+}
+
+export const findOptionNamed = async (
+  name: string,
+  slot: ZibObject,
+  read = readOptions,
+): Promise<ZibObject | undefined> => (await read(slot)).find(name);
+
+/** Behind them those that stand below others. */
 async function optionsOf(slot: ZibObject): Promise<ZibObject[]> {
-  return (await slot.allDescendantsAsync()).filter((zib) => !zib[IS_NOT_SHOWN_IN_EDITOR]);
+  const options = (await slot.allDescendantsAsync()).filter((zib) => !zib[IS_NOT_SHOWN_IN_EDITOR]);
+  const depthOf = ({ parent }: ZibObject) => Number(parent !== slot._id);
+  return options.sort((a, b) => depthOf(a) - depthOf(b));
 }
 
 async function notesFor(slot: ZibObject): Promise<ZibObject[]> {
@@ -132,11 +162,18 @@ async function notesFor(slot: ZibObject): Promise<ZibObject[]> {
 }
 
 /** For what was written elsewhere: "done" is the option "Done". A text with one reference to it. */
-export async function findOrCreateOption(text: RichText, slot: ZibObject): Promise<RichText> {
+export async function findOrCreateOption(text: RichText, slot: ZibObject, read = readOptions): Promise<RichText> {
   const isChosen = RichTextStore.isRichTextZibReferenceItem(text[0]);
   const name = isChosen ? "" : RichTextStore.toString(text, { knowledgeBaseId: slot.owner }).trim();
-  const known = name ? await findOptionNamed(name, slot) : undefined;
-  return known ? RichTextStore.createRichTextWithSingleReference(known) : slot.getOrCreatePropertyOptionWithText(text);
+  if (!name) return slot.getOrCreatePropertyOptionWithText(text);
+  const options = await read(slot);
+  const known = options.find(name);
+  if (known) return RichTextStore.createRichTextWithSingleReference(known);
+  const reference = await slot.getOrCreatePropertyOptionWithText(text);
+  const [madeId] = RichTextStore.getZibIdsFromRichText(reference);
+  const made = await getZibCollection(slot.owner).findOneAsync(madeId);
+  if (made) options.add(made);
+  return reference;
 }
 
 async function noteNamed(name: string, slot: ZibObject): Promise<ZibObject> {

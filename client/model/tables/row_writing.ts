@@ -10,7 +10,7 @@ import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";
 import { FIRST_ORDER_KEY, keysAfter, keysForOrder } from "../order_keys.ts";
 import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
 import { indexOfNewValue } from "../properties/property_places.ts";
-import { findOrCreateOption, isSelectProperty } from "../properties/property_writing.ts";
+import { findOrCreateOption, isSelectProperty, readingOptionsOnce } from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
 import { createRichTextWithSingleReferenceFromId } from "../rich_text/elements.ts";
 import { fieldPath } from "../zib/field_path.ts";
@@ -101,6 +101,7 @@ async function withOptions(
   tag: ZibObject,
 ): Promise<readonly CellText[]> {
   const chosen = new Map<string, RichText>();
+  const readOptions = readingOptionsOnce();
   const written: CellText[] = [];
   for (const cell of cells) {
     const column = columns.get(cell.columnId);
@@ -109,7 +110,7 @@ async function withOptions(
       continue;
     }
     const name = JSON.stringify([cell.columnId, cell.text]);
-    const text = chosen.get(name) ?? (await findOrCreateOption(cell.text, column));
+    const text = chosen.get(name) ?? (await findOrCreateOption(cell.text, column, readOptions));
     chosen.set(name, text);
     written.push({ ...cell, text });
   }

@@ -21,6 +21,7 @@ import {
   findOrCreateOption,
   isNoteProperty,
   isSelectProperty,
+  type ReadOptions,
   selectTagIdOf,
 } from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
@@ -206,8 +207,8 @@ export function duplicateTableColumn(table: ZibObject, column: ZibObject): Promi
 }
 
 /** What a plain text, typed elsewhere, means in a column: options by their names, a day, a ticked box. */
-export const valueFromText = (text: string, column: ZibObject): Promise<RichText> =>
-  meanings[columnKindOf(column[FIELD_TYPE]).content](text, column);
+export const valueFromText = (text: string, column: ZibObject, readOptions?: ReadOptions): Promise<RichText> =>
+  meanings[columnKindOf(column[FIELD_TYPE]).content](text, column, readOptions);
 
 /** "Berg, Anna; Lee, Ben" are two persons. */
 const partNames = (text: string): string[] =>
@@ -217,7 +218,7 @@ const partNames = (text: string): string[] =>
 export const joinNames = (names: readonly string[]): string =>
   names.join(names.some((name) => name.includes(",")) ? "; " : ", ");
 
-type Meaning = (text: string, column: ZibObject) => Promise<RichText>;
+type Meaning = (text: string, column: ZibObject, readOptions?: ReadOptions) => Promise<RichText>;
 const asItIs: Meaning = async (text) => (text === "" ? [] : [text]);
 
 const meanings: Readonly<Record<ColumnKind["content"], Meaning>> = {
@@ -233,15 +234,15 @@ const meanings: Readonly<Record<ColumnKind["content"], Meaning>> = {
     // "WAHR" and "FALSCH", as a spreadsheet writes them, would both be no.
     return asItIs(text.trim(), column);
   },
-  async options(text, column) {
+  async options(text, column, readOptions) {
     // One name finds its option when it is written.
     if (!columnKindOf(column[FIELD_TYPE]).hasSeveral) return asItIs(text, column);
     const trimmed = text.trim();
     // "Berg, Anna" is one person.
-    const known = /[,;\n]/.test(trimmed) && (await findOptionNamed(trimmed, column));
+    const known = /[,;\n]/.test(trimmed) && (await findOptionNamed(trimmed, column, readOptions));
     if (known) return RichTextStore.createRichTextWithSingleReference(known);
     const options: RichText[] = [];
-    for (const name of partNames(trimmed)) options.push(await findOrCreateOption([name], column));
+    for (const name of partNames(trimmed)) options.push(await findOrCreateOption([name], column, readOptions));
     return options.flat();
   },
   async day(text, column) {

@@ -17,7 +17,12 @@ import { cutMoves, cutStays } from "#client/editor/outline/pasting/stored_cut.ts
 import { type Cut, waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { withStrokes } from "#client/model/payloads/copied_drawings.ts";
-import { isNoteProperty, selectTagIdOf } from "#client/model/properties/property_writing.ts";
+import {
+  isNoteProperty,
+  type ReadOptions,
+  readingOptionsOnce,
+  selectTagIdOf,
+} from "#client/model/properties/property_writing.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem, isRichTextZibReferenceItem, textOfItem } from "#client/model/rich_text/elements.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
@@ -287,11 +292,12 @@ export class TableClipboard {
       const isMove = sourceTag !== undefined;
       const written: CellText[] = [];
       const arrived: Arrival[] = [];
+      const readOptions = readingOptionsOnce();
       for (const [row, line] of cells.entries()) {
         for (const [column, cell] of line.entries()) {
           const place = { rowId: rows[row]!, columnId: columns[column]! };
           if (isComputed(notes.typeOf(place))) continue;
-          const content = await this.contentFor(place, cell, isMove);
+          const content = await this.contentFor(place, cell, isMove, readOptions);
           written.push({ ...place, ...content, replacesLines: true });
           const hasCome = content.text === cell.text || !!content.lines || (cell.text ?? []).every(isInWords);
           if (isMove && hasCome && (content.text.length > 0 || content.lines))
@@ -350,6 +356,7 @@ export class TableClipboard {
     place: CellPlace,
     cell: PastedCell,
     areMoved: boolean,
+    readOptions: ReadOptions,
   ): Promise<Pick<CellText, "text" | "lines">> {
     const { notes } = this.block;
     const column = notes.find(place.columnId)!;
@@ -371,7 +378,8 @@ export class TableClipboard {
     if (type === FieldType.TITLE) return { text: cell.plain ? [cell.plain] : [] };
     // The name of an option is one line.
     const isOption = columnKindOf(type).content === "options";
-    return { text: await valueFromText(isOption ? cell.plain.replaceAll("\n", " ") : cell.plain, column) };
+    const plain = isOption ? cell.plain.replaceAll("\n", " ") : cell.plain;
+    return { text: await valueFromText(plain, column, readOptions) };
   }
 
   /** Options belong to their column, but notes are the same in all. */
