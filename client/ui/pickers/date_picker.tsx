@@ -11,6 +11,8 @@ import { stepInGrid } from "./grid_keys.ts";
 
 export interface DatePickerProps {
   value?: Date;
+  /** That of the clock, unless this says otherwise. */
+  today?: Date;
   /** With the local midnight of the day. */
   onChange(day: Date): void;
   minDate?: Date;
@@ -23,9 +25,9 @@ export interface DatePickerProps {
 const WEEKS = 6;
 
 /** A month of a calendar. Arrow keys go through the days, Page Up and Page Down through the months. */
-export function DatePicker({ value, onChange, minDate, maxDate, markOf }: DatePickerProps): ReactElement {
+export function DatePicker(props: DatePickerProps): ReactElement {
+  const { value, today = new Date(currentTimeMs()), onChange, minDate, maxDate, markOf } = props;
   const weekStartsOn = useReactive(firstDayOfWeek, [], "DatePicker");
-  const today = new Date(currentTimeMs());
   const allowed = (day: Date) =>
     startOfDay(minDate && day < minDate ? minDate : maxDate && day > maxDate ? maxDate : day);
   // The day that has the keyboard focus; its month is shown.

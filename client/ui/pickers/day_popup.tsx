@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactElement, useRef, useState } from "react";
+import { today } from "#client/model/daily/daily_documents.ts";
 import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { PopupAnchor } from "../popups/placement.ts";
@@ -70,6 +71,7 @@ export function DayPopup(props: DayPopupProps): ReactElement {
           aria-label={translate("Date")}
           value={value && !words ? toDayText(value) : ""}
           words={words}
+          after={toDayText(today())}
           typed={typed}
           data-autofocus={typed || words ? true : undefined}
           onChange={(day) => choose(parseDayText(day)!)}
@@ -83,7 +85,7 @@ export function DayPopup(props: DayPopupProps): ReactElement {
           meant="near"
           hasPicker={false}
         />
-        <DatePicker value={value} onChange={choose} />
+        <DatePicker value={value} today={today()} onChange={choose} />
       </div>
     </Popup>
   );
