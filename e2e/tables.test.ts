@@ -834,6 +834,22 @@ test("right after a start, a table is copied with the days that nobody has looke
   expect(copied).toBe(rows);
 });
 
+test("a column that is longer than a full table shows is not pasted: the rest would stand beside no names", async () => {
+  await beginTable("Stock");
+  const column = (word: string) => Array.from({ length: 3001 }, (_, i) => `${word} ${i}`).join("\n");
+  await press(page, "Escape");
+  await paste(page, { "text/plain": column("item") });
+  await page.locator(".outline-table-cell.is-active", { hasText: "item 3000" }).waitFor();
+  await press(page, "Control+ArrowUp");
+  await page.locator(".outline-table-cell.is-active", { hasText: "item 0" }).waitFor();
+  await reload(page);
+  await page.locator(".outline-table-cell", { hasText: "item 0" }).click();
+  await press(page, "Escape", "ArrowRight");
+  await paste(page, { "text/plain": column("price") });
+  await page.getByText("Nothing was pasted").waitFor();
+  expect((await cells())[1]).toBe("item 0|*|");
+});
+
 test("a picture that is dropped on a cell is in it, and one on a day comes below the table", async () => {
   await beginTable("Finds");
   const drop = (column: number) =>

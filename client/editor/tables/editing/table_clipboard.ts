@@ -271,6 +271,16 @@ export class TableClipboard {
     const isCut = tableId !== undefined && cut !== undefined;
     const [height, width] = isCut ? [1, 1] : [range.bottom - range.top + 1, range.right - range.left + 1];
     const cells = fillSelection(source, height, width);
+    if (this.goesBeyondShown(range.top, cells.length)) {
+      const limit = notes.table!.getMaxSearchPortalResults();
+      toast.warning(
+        translate(
+          "Nothing was pasted: a table shows up to {{limit, number}} rows, and this would go on below the last one. Filter the table, and paste what belongs to the rows that you see.",
+          { limit },
+        ),
+      );
+      return;
+    }
     if (isCut) waitingCut.end(cut);
     else if (cut) cutStays(cut);
     else waitingCut.clear();
@@ -350,6 +360,15 @@ export class TableClipboard {
     if (!target) return;
     block.select(target.last, target.first);
     for (const { text, ...place } of target.pictures) cellsOfTable(block).keepImages(place, text);
+  }
+
+  /** Where a table is full, other rows may follow that are out of sight. Below a blank one, somebody adds new ones. */
+  private goesBeyondShown(top: number, height: number): boolean {
+    const { grid, rows, table } = this.block.notes;
+    const isFull = rows.length >= table!.getMaxSearchPortalResults();
+    const first = this.block.notes.find(grid.rows[top]);
+    const isAdded = top === grid.rows.length - 1 && !first?.key?.length && !first?.hasChildren();
+    return isFull && top + height > grid.rows.length && !isAdded;
   }
 
   private async contentFor(
