@@ -193,7 +193,8 @@ export class LivePortal {
 
   private async showMatches({ index, isOrdered }: PortalSearch): Promise<void> {
     const { portal } = this;
-    if (!portal.refind({ reactive: false })) return;
+    // Thousands of rows come and go in many steps, and each look goes through all of them.
+    if (!portal.refind({ reactive: false }) || this.waitsForUndo()) return;
     const shown = [...new Set(Array.from(this.matches, (zib) => shownFor(index, zib)))];
     const sort = portal[TABLE_SORT] ?? [];
     if (isGrouped(portal[SEARCH_PORTAL_ORDER]) && !portal.isTableView()) {
