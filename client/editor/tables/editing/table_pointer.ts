@@ -15,8 +15,8 @@ const HAS_OWN_MENU = ".outline-table-text .line-image, .outline-table-list :is(.
 
 /** What a press in a table begins: a caret, a selection of cells, or a drag of a row, a column or an edge. */
 export class TablePointer {
-  /** On its way, after a click on a name. */
-  private columnMenu: Promise<void> | undefined;
+  /** Those of the last two clicks on names. The first one may come last, since it loads what both need. */
+  private columnMenus: (Promise<void> | undefined)[] = [];
 
   constructor(
     private readonly block: TableBlock,
@@ -189,9 +189,10 @@ export class TablePointer {
       },
       click: () => {
         block.selectColumn(columnId);
-        this.columnMenu = import("../menus/column_menu.ts").then(({ showColumnMenu }) =>
+        const menu = import("../menus/column_menu.ts").then(({ showColumnMenu }) =>
           showColumnMenu(block, columnId, anchor as Element),
         );
+        this.columnMenus = [this.columnMenus.at(-1), menu];
       },
     });
   }
@@ -231,7 +232,7 @@ export class TablePointer {
   /** The first click has opened the menu of the column, where letters would choose something else. */
   private async rename(columnId: string): Promise<void> {
     const { renameColumn } = await import("../menus/names.ts");
-    await this.columnMenu;
+    await Promise.all(this.columnMenus);
     closeMenu();
     const column = this.block.notes.find(columnId);
     // The answer needs the keys.
