@@ -29,7 +29,7 @@ export async function importTextFiles(files: File[], run: ImportRun): Promise<vo
       return;
     }
     const text = known
-      ? translate("{{added, number}} files added, {{known, number}} were here already.", { added, known })
+      ? translate("{{added, number}} added, {{known, number}} were here already.", { added, known })
       : added === 1
         ? translate("1 file added.")
         : translate("{{added, number}} files added.", { added });
