@@ -82,8 +82,12 @@ test("the day clock rings when the learning day begins, once for several days sl
   vi.advanceTimersByTime(60_000);
   vi.stubEnv("TZ", "Asia/Tokyo");
   vi.advanceTimersByTime(60_000);
-  vi.unstubAllEnvs();
   expect(listener).toHaveBeenCalledTimes(3);
+  // From there to China it is the same day, but another midnight.
+  vi.stubEnv("TZ", "Asia/Shanghai");
+  vi.advanceTimersByTime(60_000);
+  vi.unstubAllEnvs();
+  expect(listener).toHaveBeenCalledTimes(4);
   vi.useRealTimers();
 });
 

@@ -1,4 +1,5 @@
 import { dequal } from "dequal/lite";
+import { addNewDayListener } from "#client/model/daily/day_clock.ts";
 import { taskOfZib } from "#client/model/todos/tasks.ts";
 import { type TodoEntry, todoEntryOf } from "#client/model/todos/todo_views.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -12,7 +13,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { compareOrderKeys, DEFAULT_ORDER_KEY } from "#client/storage/tinygraph/core/forest.ts";
 import { isTemplate } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
-import { type GraphQuestion, useGraphAnswer } from "#client/window/documents/use_graph_answer.ts";
+import { askGraph, type GraphQuestion, useGraphAnswer } from "#client/window/documents/use_graph_answer.ts";
 
 export interface ListedTodo extends TodoEntry {
   /** In which it stands. */
@@ -35,7 +36,10 @@ const todos: GraphQuestion<readonly ListedTodo[]> = {
   delayMs: 30,
   async ask(graph) {
     const collection = getZibCollection(currentKnowledgeBaseId());
-    if (!isFollowing) collection.ReactiveStore.changes.addListener(forgetWhatChanged);
+    if (!isFollowing) {
+      collection.ReactiveStore.changes.addListener(forgetWhatChanged);
+      addNewDayListener(readAnew);
+    }
     isFollowing = true;
     const ids = await graph.getZibIdsTaggedWithPowerupAsync(Todo);
     // Some may be forgotten while the others are read. They are asked for again.
@@ -74,6 +78,12 @@ function inOrderOfWriting({ graph: { forest } }: TinyGraph, listed: readonly Lis
 function forgetWhatChanged(change: DocumentChange): void {
   // What is above some of them may have moved, or be no document any more.
   if (concernsTodos(change) && !known.delete(change._id) && !isTodo(change._id)) known.clear();
+}
+
+/** Their dates are midnights of the time zone in which they were read. */
+function readAnew(): void {
+  known.clear();
+  void askGraph(todos);
 }
 
 function concernsTodos({ _id, paths, isRemoved }: DocumentChange): boolean {

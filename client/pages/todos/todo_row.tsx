@@ -20,9 +20,10 @@ interface TodoRowProps {
 
 /** Its text leads to the line. */
 export function TodoRow({ zib, onToggled }: TodoRowProps): ReactElement {
-  const { task, isCompleted } = useReactive(() => todoEntryOf(zib), [zib], "TodoRow");
-  const title = useReactive(() => titleOrUntitledAsyncReactive(zib.reactOnUpdates() ?? zib), [zib], "titleOfTodo");
   const now = useReactive(today, [], "today");
+  // In another time zone its day has another midnight, and today is told anew.
+  const { task, isCompleted } = useReactive(() => todoEntryOf(zib), [zib, now], "TodoRow");
+  const title = useReactive(() => titleOrUntitledAsyncReactive(zib.reactOnUpdates() ?? zib), [zib], "titleOfTodo");
   const when = task.dueDate ?? task.startDate;
   const isLate = !isCompleted && !!task.dueDate && task.dueDate.date < now;
   return (
