@@ -1,4 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { service } from "#libs/shared/service.ts";
 import type { CopiedLine } from "../clipboard/copied_lines.ts";
 import type { HtmlTable } from "../clipboard/html/html_tables.ts";
@@ -51,8 +52,11 @@ export const notesOfRecording = service<{ include(line: ZibObject): boolean }>("
 
 /** What a feature adds to the lines of one outline on screen. `badges/` has the beginnings of badges. */
 export interface OutlineAddition {
-  /** The caret has come into this line, or the line has changed. No line while there is no caret, or nobody may write. */
-  follow?(node: EditorTreeNode | undefined): void;
+  /**
+   * The caret has come into this line, or the line has changed. No line while there is no caret, or nobody may write. `found`: its text at
+   * that moment, which is over for what loads late.
+   */
+  follow?(node: EditorTreeNode | undefined, found?: RichText): void;
   /** Other lines are in view. That is so in every frame of scrolling: look at them when it rests. */
   update?(): void;
   dispose?(): void;

@@ -1,3 +1,4 @@
+import type { RichText } from "#client/records/rich_text.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { type MakeAddition, type OutlineAddition, outlineAdditions } from "../needs.ts";
 import type { OutlineOnScreen } from "../outlines_on_screen.ts";
@@ -6,12 +7,16 @@ import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 /** What features have added to one outline on screen. Each begins when it has loaded. */
 export class MountedAdditions {
   private readonly mounted: OutlineAddition[] = [];
-  private node: EditorTreeNode | undefined;
+  /** Where the caret was, and the text that it found there, until all have loaded: the last ones are told of it later. */
+  private visits?: [node?: EditorTreeNode, found?: RichText][] = [[]];
 
   constructor(private readonly outline: OutlineOnScreen) {
-    for (const make of outlineAdditions.all()) {
-      this.mount(make).catch((error) => failures().report(error, "adding to an outline"));
-    }
+    const mounting = outlineAdditions
+      .all()
+      .map((make) => this.mount(make).catch((error) => failures().report(error, "adding to an outline")));
+    void Promise.all(mounting).then(() => {
+      this.visits = undefined;
+    });
     outline.signal.addEventListener("abort", () => {
       for (const addition of this.mounted.splice(0)) addition.dispose?.();
     });
@@ -24,12 +29,12 @@ export class MountedAdditions {
       return;
     }
     this.mounted.push(addition);
-    addition.follow?.(this.node);
+    for (const visit of this.visits!) addition.follow?.(...visit);
     addition.update?.();
   }
 
   follow(node: EditorTreeNode | undefined): void {
-    this.node = node;
+    this.visits?.push([node, node && this.outline.controller.texts.textOf(node.zibId).key]);
     for (const addition of this.mounted) addition.follow?.(node);
   }
 

@@ -24,8 +24,6 @@ interface FoundDates {
 export class TodoDates extends CaretBadge<FoundDates> {
   /** The text of the line as the caret came, or as undo has left it. */
   private older: RichText = [];
-  /** Somebody may have typed while this was loading. What is not stored yet is new. */
-  private hasBegun = false;
 
   constructor(outline: OutlineOnScreen) {
     super(outline, REST_MS);
@@ -33,19 +31,15 @@ export class TodoDates extends CaretBadge<FoundDates> {
     this.element.title = translate("Set as the date of this to-do");
   }
 
-  override follow(node: EditorTreeNode | undefined): void {
+  override follow(node: EditorTreeNode | undefined, found?: RichText): void {
     const { controller } = this.outline;
     const { node: before } = this;
     if (!node && this.isInFindBar) return;
     const isElsewhere = node?.zibId !== before?.zibId;
     if (isElsewhere && before && !controller.isTravelling && this.read(before)?.isOlder === false)
       void takeTodoDates(controller, before);
-    if (isElsewhere || controller.isTravelling) {
-      const { notes, texts } = controller;
-      const text = node && (this.hasBegun ? texts.textOf(node.zibId) : notes.text(node.zibId));
-      this.older = text?.key ?? [];
-    }
-    this.hasBegun = true;
+    if (isElsewhere || controller.isTravelling)
+      this.older = found ?? (node ? controller.texts.textOf(node.zibId).key : []);
     super.follow(node);
   }
 
