@@ -41,7 +41,7 @@ import { useTableKeys } from "./use_table_keys.ts";
 
 const ROW_HEIGHT = 43;
 /** Below this width a pane shows fewer columns. */
-const NARROW = 800;
+const NARROW = 820;
 
 const { DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET, KEY, VALUE } = ZibFieldKeys;
 const switches = [DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET];
@@ -140,7 +140,14 @@ export function CardTable({ figuresPlace }: CardTableProps): ReactElement {
     <div ref={pane} className="relative h-full">
       {figuresPlace && createPortal(figures, figuresPlace)}
       <div className="h-full overflow-auto px-6 [container-type:inline-size] [scrollbar-gutter:stable]">
-        <div className="mx-auto max-w-[1240px] pb-24" style={{ minWidth: grid.minWidth }}>
+        <div
+          className="max-w-[1240px] pb-24"
+          // It begins where all pages do, such as the other tabs of flashcards, unless its columns need that room.
+          style={{
+            minWidth: grid.minWidth,
+            marginInlineStart: `max(0px, min((100% - 720px) / 2, 100% - ${grid.minWidth}px))`,
+          }}
+        >
           {figuresPlace === undefined && (
             <header className="sticky start-0 flex max-w-[100cqw] items-end gap-6 pt-8">
               <h1 className="flex-1 font-[650] text-2xl">{translate("Cards")}</h1>

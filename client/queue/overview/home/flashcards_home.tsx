@@ -38,8 +38,10 @@ export function FlashcardsHome({ tab }: FlashcardsHomeProps): ReactElement {
     { value: "STATISTICS" as const, label: translate("Statistics") },
     { value: "EXAMS_AND_GOALS" as const, label: translate("Exams and goals") },
   ];
+  // The tabs have one place. The table of cards begins there and goes on to the edge, and so does what stands above it.
+  const width = tab === "CARDS" ? "ms-[max(0px,calc((100%-720px)/2))] max-w-[1240px]" : "mx-auto w-full max-w-[720px]";
   const header = (
-    <header className="@container mx-auto flex w-full max-w-[720px] flex-wrap items-center justify-between gap-x-4 gap-y-3 pt-6">
+    <header className={`@container ${width} flex flex-wrap items-center justify-between gap-x-4 gap-y-3 pt-6`}>
       <div className="max-w-full overflow-x-auto [scrollbar-width:none] @max-[360px]:[&_button]:px-2">
         <SegmentedControl
           theme="pill"
