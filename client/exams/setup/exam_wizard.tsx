@@ -47,7 +47,7 @@ import { goalOptions, withPresentGoal } from "./goal_options.ts";
 import type { SlideProps } from "./slide_frame.tsx";
 import { type ExamSlide, slideOf } from "./slide_table.ts";
 import { slideViews } from "./slides.tsx";
-import { usePlan } from "./use_plan.ts";
+import { untilCardsAreMade, usePlan } from "./use_plan.ts";
 
 export interface ExamWizardProps {
   deck: ZibObject;
@@ -65,7 +65,11 @@ export interface ExamWizardProps {
 
 /** Sets up an exam, one question at a time. The last slide writes; until then nothing is changed. */
 export function ExamWizard(props: ExamWizardProps): ReactElement | null {
-  const found = useAsync(() => findExamContent(props.deck), [props.deck]);
+  const areCardsMade = useAsync(async () => {
+    await untilCardsAreMade();
+    return true;
+  }, []);
+  const found = useAsync(() => findExamContent(props.deck), [props.deck, areCardsMade]);
   return found ? <Questions found={found} {...props} /> : null;
 }
 

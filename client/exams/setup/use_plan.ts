@@ -1,8 +1,10 @@
 import { useEffect, useState } from "react";
 import { giveUpExamPlans } from "#client/cards/exams/exam_planner.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 
 export interface PlanState<T> {
   /** The last one, also while the next is being worked out. */
@@ -10,6 +12,15 @@ export interface PlanState<T> {
   isComputing: boolean;
   hasFailed: boolean;
   retry(): void;
+}
+
+const LONGEST_WAIT_MS = 30_000;
+
+/** Notes that were just pasted get their cards a moment later, and a plan without them would ask for too little each day. */
+export async function untilCardsAreMade(): Promise<void> {
+  // Whoever makes them has told of a failure.
+  const made = waitUntilFinishedAllConsumerJobs().catch(() => {});
+  await orAfter(LONGEST_WAIT_MS, made);
 }
 
 /**
@@ -25,14 +36,16 @@ export function usePlan<T>(key: string | undefined, compute: (askedBy: string) =
     const askedBy = generateId();
     let isWanted = true;
     setState(({ plan }) => ({ plan, hasFailed: false }));
-    compute(askedBy).then(
-      (plan) => isWanted && setState({ plan, key, hasFailed: false }),
-      (error) => {
-        if (!isWanted) return;
-        captureException(error, { tags: { context: "examPlan" } });
-        setState(({ plan }) => ({ plan, hasFailed: true }));
-      },
-    );
+    untilCardsAreMade()
+      .then(() => compute(askedBy))
+      .then(
+        (plan) => isWanted && setState({ plan, key, hasFailed: false }),
+        (error) => {
+          if (!isWanted) return;
+          captureException(error, { tags: { context: "examPlan" } });
+          setState(({ plan }) => ({ plan, hasFailed: true }));
+        },
+      );
     return () => {
       isWanted = false;
       inBackground(giveUpExamPlans(askedBy));
