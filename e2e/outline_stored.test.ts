@@ -72,6 +72,22 @@ test("undo and redo put the caret where it was", async () => {
   await expect.poll(lines).toEqual(["one", "t!wo", "  three", "  four"]);
 });
 
+test("undo goes back to where typing began, also if the browser had not told yet that the caret is there", async () => {
+  await page.locator(".outline-text", { hasText: "one" }).click();
+  await press(page, "End");
+  await page.waitForTimeout(100);
+  await page.evaluate(() => {
+    getSelection()!.modify("move", "backward", "lineboundary");
+    document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "w", bubbles: true }));
+    document.execCommand("insertText", false, "w");
+  });
+  await expect.poll(lines).toContain("wone");
+  await press(page, "ArrowDown", "Control+z", "+");
+  await expect.poll(lines).toContain("+one");
+  await press(page, "Control+z");
+  await expect.poll(lines).toContain("one");
+});
+
 test("undo of a joining, and of typing in a line that has been left, goes back to where it began", async () => {
   await page.locator(".outline-text", { hasText: "four" }).click();
   await press(page, "Home", "Backspace", "Control+z", "?", "ArrowUp", "Control+z", "+");

@@ -158,8 +158,8 @@ export class LiveLine {
     const { outline } = this;
     return {
       onKeyDown: (event) => {
-        // The browser announces a moved caret late, and undo is to come back to this place.
-        if (event.key.length > 1 || event.ctrlKey || event.metaKey) this.noteCaret();
+        // The browser announces a moved caret late, often behind the next letter, and undo is to come back to this place.
+        this.noteCaret();
         const isExpanding = event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
         if (isExpanding && event.key === "ArrowUp" && this.isAtEdge("first")) return this.selectLine(-1);
         if (isExpanding && event.key === "ArrowDown" && this.isAtEdge("last")) return this.selectLine(1);

@@ -108,7 +108,14 @@ export class LiveCell {
     return this.options.type in heldByType && this.textPlace.cell !== undefined;
   }
 
+  private noteCaret(): void {
+    const offsets = this.editor.core.selectionOffsets();
+    if (offsets) this.outline.focus.caretMoved(offsets.anchor, offsets.focus);
+  }
+
   private onKeyDown(event: KeyboardEvent): boolean {
+    // The browser announces a moved caret late, and undo is to come back to this place.
+    this.noteCaret();
     const pasteKind = pasteKindOfKey(event);
     if (pasteKind) void pasteAs(pasteKind, this.outline);
     return pasteKind !== undefined || this.options.onKeyDown(event) || commandKeys().run(event, this.outline);
@@ -165,10 +172,7 @@ export class LiveCell {
       history: outline,
       endTyping: () => outline.texts.endTyping(),
       forceClearSurroundingCaches: () => outline.writes.whenIdle().then(() => outline.texts.flush(this.zibId)),
-      onSelectionChange: () => {
-        const offsets = this.editor.core.selectionOffsets();
-        if (offsets) outline.focus.caretMoved(offsets.anchor, offsets.focus);
-      },
+      onSelectionChange: () => this.noteCaret(),
       focus: {
         isInFocus: () => outline.focus.editor === this.editor,
         getOffsets: () => this.editor.core.selectionOffsets(),
