@@ -36,11 +36,20 @@ export class TodoDates extends CaretBadge<FoundDates> {
     const { node: before } = this;
     if (!node && this.isInFindBar) return;
     const isElsewhere = node?.zibId !== before?.zibId;
-    if (isElsewhere && before && !controller.isTravelling && this.read(before)?.isOlder === false)
-      void takeTodoDates(controller, before);
+    if (isElsewhere && before) void this.takeFrom(before, this.older);
     if (isElsewhere || controller.isTravelling)
       this.older = found ?? (node ? controller.texts.textOf(node.zibId).key : []);
     super.follow(node);
+  }
+
+  private async takeFrom(node: EditorTreeNode, older: RichText): Promise<void> {
+    const { controller } = this.outline;
+    const isNew = () => !controller.isTravelling && this.read(node, older)?.isOlder === false;
+    if (isNew()) return takeTodoDates(controller, node);
+    if (controller.isTravelling || controller.writes.isIdle) return;
+    // The command that makes it a to-do may still be on its way.
+    await controller.writes.last;
+    if (isNew()) await takeTodoDates(controller, node);
   }
 
   /** Who looks something up in the middle of a sentence goes on with it. */
@@ -49,7 +58,7 @@ export class TodoDates extends CaretBadge<FoundDates> {
     return !signal.aborted && controller.focus.isInOutline && controller.focus.focusedZibId === undefined;
   }
 
-  protected read({ depth, portalId, zibId }: EditorTreeNode): FoundDates | undefined {
+  protected read({ depth, portalId, zibId }: EditorTreeNode, older = this.older): FoundDates | undefined {
     const { notes, texts } = this.outline.controller;
     if (!UserDataStore.enableTodoPage.getNonReactive() || depth === 0 || !notes.exists(zibId)) return undefined;
     if (notes.look(zibId, portalId).todo !== "open") return undefined;
@@ -57,8 +66,8 @@ export class TodoDates extends CaretBadge<FoundDates> {
     const fields = value ? undefined : findTodoQuickEntry(key)?.fields;
     if (!fields) return undefined;
     // Enter within a line, too, brings older words to its end.
-    const isCutOff = richTextToString(this.older).startsWith(richTextToString(key));
-    return { fields, isOlder: isCutOff || dequal(findTodoQuickEntry(this.older)?.fields, fields) };
+    const isCutOff = richTextToString(older).startsWith(richTextToString(key));
+    return { fields, isOlder: isCutOff || dequal(findTodoQuickEntry(older)?.fields, fields) };
   }
 
   protected draw({ fields, isOlder }: FoundDates): void {
