@@ -28,7 +28,7 @@ export function showRowMenu(block: TableBlock, rowIds: readonly string[], anchor
   const rows = rowIds.flatMap((id) => notes.find(id) ?? []);
   showMenu(anchor, [
     ...(rowIds.length === 1
-      ? [{ label: translate("Open"), action: () => void notes.find(rowIds[0])?.goToZib() }, "divider" as const]
+      ? [{ label: translate("Open"), action: () => void notes.find(rowIds[0])?.zoomIntoZib() }, "divider" as const]
       : []),
     { label: translate("Insert row above"), action: () => void edits.addRow(first) },
     { label: translate("Insert row below"), action: () => void edits.addRow(last + 1) },
