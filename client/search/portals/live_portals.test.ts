@@ -128,6 +128,22 @@ test.each(["quince", "medlar"])("rows with “%s” keep their order while the s
   await expectRows(portal, `${word} 3`, `${word} 2`);
 });
 
+test("a list of words loses what was renamed right before it looks again", async () => {
+  const row = await make("damson 1");
+  await app.waitForSearchToFlush(app.knowledgeBaseId);
+  const portal = await make("damson");
+  await portal.setViewType(SearchPortalViewType.LIST);
+  app.watchSearchPortalQuery(portal);
+  await portal.runSearchPortalQuery({ forceRun: true });
+  await expectRows(portal, "damson 1");
+  await sleep(1500);
+  // It looks a second later.
+  await make("apricot");
+  await sleep(900);
+  await row.update({ key: ["pear"] });
+  await expectRows(portal);
+});
+
 test("lines that say the title of a document are listed below it, not those that refer to it, and undo takes the list", async () => {
   const document = await make('Essay on "Hamlet"');
   for (const text of ["An essay on tea", "Print the essay on “Hamlet” today", "On essays and Hamlet"]) await make(text);

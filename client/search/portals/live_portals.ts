@@ -9,6 +9,7 @@ import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
 import { topLevelField } from "#client/storage/documents/nested_fields.ts";
+import { waitForSearchToFlush } from "../search_cache.ts";
 import { addAffected, isReadByQueries, joinInterests, MANY_NOTES, withRow } from "./affected_notes.ts";
 import { LivePortal, reportFailure } from "./live_portal.ts";
 import { portalRowsReleased } from "./portal_rows.ts";
@@ -33,7 +34,7 @@ const portalFields: ReadonlySet<string> = new Set([
 const MINUTE_MS = 60_000;
 /** Edits of other windows arrive a moment after they were made. */
 const ON_THE_WAY_MS = MINUTE_MS;
-/** The index of words is a moment behind. */
+/** Words are looked for in the whole index: not after each key. */
 const WORDS_DELAY_MS = 1000;
 const IMPORT_MS = 2000;
 
@@ -207,8 +208,10 @@ export class LivePortals {
   }
 
   private searchForWordsAgain(): void {
-    this.wordsTimer ??= setTimeout(() => {
+    this.wordsTimer ??= setTimeout(async () => {
       this.wordsTimer = undefined;
+      // The last edit may just have been made. Looked for now, it would be found as it was, and nobody would look again.
+      await waitForSearchToFlush(this.knowledgeBaseId).catch(reportFailure);
       for (const portal of this.watched()) if (!portal.interests) portal.runSoon();
     }, WORDS_DELAY_MS);
   }
