@@ -183,6 +183,17 @@ describe.each(Object.keys(ports))("over %s", (port) => {
     expect(await stored()).toBe("one\n\nfour");
   });
 
+  test("what another window removes below a line is gone where that line has moved together with its new parent", async () => {
+    await openAt(port, "one\n  gone\n  left\ntwo\nthree|");
+    const moveBelow = (id: string, parentId: string) =>
+      notes.move([id], { portalId: "doc" }, { portalId: "doc", parentId });
+    // The tree hears of all of it at once.
+    await outline.writes.addAtOnce("otherWindow", () =>
+      Promise.all([notes.remove(["gone"], "doc"), moveBelow("one", "two"), moveBelow("two", "three")]),
+    );
+    await expect.poll(shown).toBe("three|\n  two\n    one\n      left");
+  });
+
   test("lines that have been moved out can have those that followed them below them afterwards", async () => {
     await openAt(port, "one\n  a\n  [b]\n  [c]\n  d\n  e\ntwo");
     await outline.outdent();

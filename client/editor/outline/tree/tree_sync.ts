@@ -164,13 +164,18 @@ export class TreeSync {
     /** What has left one parent may turn up below another one, and stays the same line. */
     const homeless = new Map<string, EditorTreeNode>();
     tree.patch(() => {
-      const later: EditorTreeNode[] = [];
+      let later: EditorTreeNode[] = [];
       for (const node of outdated) {
         if (performance.now() > end && node !== outdated[0]) break;
         this.outdated.delete(node);
         if (!this.updateChildren(node, homeless, added)) later.push(node);
       }
-      for (const node of later) this.updateChildren(node, homeless, added);
+      // One comes back below another that has moved as well, and may stand behind it here.
+      while (later.length > 0) {
+        const missing = later.filter((node) => !this.updateChildren(node, homeless, added));
+        if (missing.length === later.length) break;
+        later = missing;
+      }
       grower.grow(added);
     });
     for (const node of added) if (node.nodeType === EditorNodeType.PORTAL) void this.fill(node);
