@@ -22,6 +22,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
+import { followOtherWriters } from "#client/storage/worker/other_writers.ts";
 import { bringEmojiFont } from "#client/ui/theme/emoji_font.ts";
 import { offerApplicationMenu } from "#client/window/application_menu/application_menu.ts";
 import { campaignAtStart, router } from "#client/window/routes/page_router.ts";
@@ -45,6 +46,7 @@ const ORPHANS_AFTER_MS = 30_000;
 /** Behind the first screen. */
 export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   defineConsoleGlobals();
+  followOtherWriters();
   void startKnowledgeBase(knowledgeBaseId);
   // The runner of jobs has reported a failure.
   runInitialLoadJobs(knowledgeBaseId).catch(() => {});

@@ -10,7 +10,7 @@ import { localSchemaMigrations } from "../local_store/schema.ts";
 import { runAllInTransaction } from "../local_store/transaction.ts";
 import { openSQLiteDatabaseLock } from "../locks/storage_locks.ts";
 import { type DatabaseConnection, databaseBackends } from "./needs.ts";
-import { type Statement, sql, toQuery } from "./sql.ts";
+import { type Statement, toQuery } from "./sql.ts";
 import { SqliteDatabase } from "./sqlite_database.ts";
 import { type RetentionOptions, SqliteServerBackend } from "./sqlite_server_backend.ts";
 
@@ -72,15 +72,6 @@ export async function execQueries(owner: string, statements: readonly Statement[
 /** The open databases, in the order in which they were opened. */
 export function getOpenDatabases(): ReadonlyMap<string, SqliteDatabaseHandle> {
   return handlesByName;
-}
-
-/** Where another computer has written to notes that this thread has read, the thread begins anew, and this never resolves. */
-export async function noticeOtherWriters(databaseNames: Iterable<string> = handlesByName.keys()): Promise<void> {
-  for (const name of databaseNames) {
-    const db = handlesByName.get(name)?.db;
-    // During an import nobody else can write.
-    if (db && !db.isInTransaction) await db.query(sql`SELECT 1`).catch(() => {});
-  }
 }
 
 /** To what runs its SQL, without any look at the database itself. */

@@ -1,6 +1,5 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
-import { browserFocusEvents } from "#client/runtime/window/browser_focus.ts";
 import type { Database } from "../documents/database.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
 import { inBackground } from "../documents/in_background.ts";
@@ -15,7 +14,7 @@ import {
   getNumOngoingWriteGuarantees,
   waitUntilFinishedAllWriteGuarantees,
 } from "../locks/write_guarantee.ts";
-import { getOrCreateSQLiteDatabase, noticeOtherWriters } from "../sqlite/databases.ts";
+import { getOrCreateSQLiteDatabase } from "../sqlite/databases.ts";
 import {
   askUntilAnswered,
   getHeavyWorker,
@@ -156,16 +155,12 @@ function anotherWorker(): Promise<void> {
 export function startHandOvers(): void {
   heavyWorkerEndedEvent.addListener(() => {
     isWorkerUpToDate = false;
-    // It may have ended because of them.
-    void noticeOtherWriters();
   });
   heavyWorkerReadyEvent.addListener(() => {
     isWorkerUpToDate = true;
     // All at once: else this window would be told of each state in between, and show older texts for a moment.
     if (unstored.length > 0) void send([...unstored], { isLate: true });
   });
-  // Before somebody writes on old words.
-  browserFocusEvents.gained.addListener(() => void noticeOtherWriters());
   notesMissingEvent.addListener(leaveToBrowser);
   Tracker.autorun(() => forgetStored(storedWindowBatch.get()), "storedWindowBatch");
 }
