@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { keepBusy } from "./busy_page.ts";
 import { startRecording, withMicrophone } from "./microphone.ts";
 import { paste, pastePicture } from "./paste.ts";
 import { press } from "./press.ts";
@@ -12,11 +13,11 @@ let application: Application;
 afterEach(() => application?.stop());
 
 /** The last one, as a person does. */
-async function closeWindow(page: Page): Promise<void> {
+async function closeWindow(page: Page, timeout = 20_000): Promise<void> {
   // Without a listener, the test's own driver would let the page go at once.
   page.on("dialog", () => {});
   await page.close({ runBeforeUnload: true });
-  await expect.poll(() => application.processes(), { timeout: 20_000 }).toEqual([]);
+  await expect.poll(() => application.processes(), { timeout }).toEqual([]);
 }
 
 test("what was typed a moment before the last window is closed is there at the next start", async () => {
@@ -71,6 +72,22 @@ test("a window that was loaded anew or kept a moment ago still stores the last w
   await page.getByRole("button", { name: "Close window" }).click();
   await expect.poll(() => application.processes(), { timeout: 20_000 }).toEqual([]);
   expect([...storedTexts(application.homeFolder).values()]).toContain("Lecture on plants");
+});
+
+test("a window that is closed behind a long paste stays until all of it is written, and asks nothing", async () => {
+  application = await Application.start();
+  const page = await application.window();
+  await page.getByText("Write your first note").waitFor();
+  await writeDocument(page, "Guests", "");
+  const guests = Array.from({ length: 400 }, (_, i) => `guest ${i} is [[Person ${i}]]`);
+  await paste(page, { "text/plain": guests.join("\n") });
+  await page.locator(".outline-text", { hasText: "guest 399" }).waitFor();
+  // For longer than a window waits for a write that may never end.
+  await keepBusy(page, 20_000);
+  await closeWindow(page, 120_000);
+  expect([...storedTexts(application.homeFolder).values()].filter((text) => text?.startsWith("guest "))).toHaveLength(
+    guests.length,
+  );
 });
 
 test("a photo that was pasted a moment before the window closes is there at the next start", async () => {

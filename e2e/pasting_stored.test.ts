@@ -7,6 +7,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { Application } from "./application.ts";
+import { keepBusy } from "./busy_page.ts";
 import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { reload } from "./reload.ts";
@@ -484,14 +485,7 @@ test("lines whose names make notes are all there after a close, also where the c
   await paste(page, { "text/plain": guests.join("\n") });
   await page.locator(".outline-text", { hasText: "guest 399" }).waitFor();
   // For longer than an application that was told to end waits for a page that hangs.
-  await page.evaluate(() => {
-    const end = performance.now() + 10_000;
-    const timer = setInterval(() => {
-      const next = performance.now() + 100;
-      while (performance.now() < next);
-      if (next > end) clearInterval(timer);
-    });
-  });
+  await keepBusy(page, 10_000);
   await application.restart({ signal: "SIGTERM" });
   page = await application.window();
   const stored = [...storedTexts(application.homeFolder).values()];

@@ -191,7 +191,11 @@ class HandOver {
   ) {}
 }
 
+/** A long paste hands over what is done before it ends. */
+export let lastHandOverAt = 0;
+
 function start(handOver: HandOver): Promise<void> {
+  lastHandOverAt = handOver.madeAt;
   unstored.push(handOver);
   if (isWorkerUpToDate) void send([handOver]);
   return handOver.taken;

@@ -13,6 +13,7 @@ import {
   areChangesWaitingLong,
   hasUnstoredChanges,
   keepWaitingChanges,
+  lastHandOverAt,
 } from "#client/storage/worker/window_hand_over.ts";
 import { hasHeldKeys } from "#client/ui/focus/held_keys.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -88,14 +89,27 @@ function tellOfWriting(): () => void {
   return () => clearInterval(timer);
 }
 
-/** Answers false as soon as the disk takes nothing: somebody has to make room first. Also when it takes too long. */
+/**
+ * Answers false as soon as the disk takes nothing: somebody has to make room first. Also when it takes too long, unless that is a long paste
+ * or import that still gets there part by part.
+ */
 async function storeUnlessRefused(): Promise<boolean> {
   let watch: ReturnType<typeof Tracker.autorun> | undefined;
   const isRefused = new Promise<false>((refuse) => {
     watch = Tracker.autorun(() => isDiskRefusing() && refuse(false), "storeUnlessRefused");
   });
   const isStored = Promise.race([storeEverything("close"), isRefused]);
-  return orAfter(LONGEST_STORE_MS, isStored, () => false).finally(() => watch?.stop());
+  try {
+    for (;;) {
+      const startedAt = performance.now();
+      const answer = await orAfter(LONGEST_STORE_MS, isStored);
+      if (answer !== undefined) return answer;
+      const hasMore = hasUnwrittenEdits() || unwrittenWork.has();
+      if (!hasMore || lastHandOverAt < startedAt) return false;
+    }
+  } finally {
+    watch?.stop();
+  }
 }
 
 /** Reactive. That of another knowledge base is no matter of this window. */
