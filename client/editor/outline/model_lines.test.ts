@@ -13,7 +13,7 @@ import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { FieldLocation, PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
+import { FieldLocation, FieldType, PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import type { SearchHit } from "#client/search/search_hits.ts";
@@ -843,6 +843,21 @@ test("a copied drawing has its strokes also when its line has gone since, or com
   await row!.updateZibProperties({ key: [{ i: "r", imgId: "y", drawing: { items: [] } }] });
   await saveLinkedDrawing(row!, "y", { changedItems: [stroke], deletedItemIds: [] });
   expect(JSON.stringify(outline.notes.rowsOfTable(table._id))).toContain(JSON.stringify(stroke.text));
+});
+
+test("a table that is copied with other lines says its name, and its options in words of their own", async () => {
+  const table = await createBlankTable(zib("doc"), 1, false);
+  const tag = table.getTagForSearchPortal()!;
+  await tag.update({ key: ["Tasks"] });
+  const [column] = await tag.slotsOfThisTagAsync();
+  await column!.update({ [ZibFieldKeys.FIELD_TYPE]: FieldType.SINGLE_SELECT });
+  const [row] = await tag.typeChildrenZibAsync();
+  await row!.setSlotValue(column!._id, ["open"]);
+  expect(row!.getSlotValue(column!._id)).toEqual([{ i: "q", _id: column!.childrenZibLazy()[0]!._id }]);
+  await expect.poll(shown).toMatch(/^a/);
+  const { entries, text } = copied(["a", table._id]);
+  expect(text).toMatch(/^- a\n.*\n- Tasks\n- .*\n- .* \| open/);
+  expect(entries["application/x-outline-lines"]).toContain('["open"]');
 });
 
 test("copied lines are answers among answers, and nowhere else", async () => {

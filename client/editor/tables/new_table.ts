@@ -72,9 +72,11 @@ async function copiedRows(
   knowledgeBaseId: string,
 ): Promise<readonly TableRowText[] | undefined> {
   const { lines = [], origin } = readCopied(json) ?? {};
-  if (!origin || origin.knowledgeBaseId === knowledgeBaseId) return lines[0]?.[0]?.kind?.table;
-  await bringFiles(lines.flat(), origin, knowledgeBaseId);
-  return linesFromElsewhere(lines.flat(), origin)[0]?.kind?.table;
+  // Its name may stand above it.
+  const line = lines.flat().find(({ kind }) => kind?.table);
+  if (!line || !origin || origin.knowledgeBaseId === knowledgeBaseId) return line?.kind?.table;
+  await bringFiles([line], origin, knowledgeBaseId);
+  return linesFromElsewhere([line], origin)[0]?.kind?.table;
 }
 
 const LONGEST_WAIT_MS = 3000;

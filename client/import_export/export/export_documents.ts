@@ -17,9 +17,9 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
   cellsOfRow,
   getTableData,
-  isSimpleTable,
   loadTableData,
   loadTableTexts,
+  nameOfTable,
   rowsOfTable,
   textsOfTable,
   withCommas,
@@ -298,7 +298,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
         );
       }
       if (rows.length === 0) return "";
-      const name = isSimpleTable(zib) || zib === root ? [] : nameOfTable(zib, root);
+      const name = nameOfTable(zib, root._id);
       const above = name.length > 0 ? formatter.formatText({ text: name, isPortal: false }, depth, "", options) : "";
       return above + formatter.formatTable(rows, depth, options);
     }
@@ -369,13 +369,6 @@ async function standsInLines(table: ZibObject, isLine: (zib: ZibObject) => Promi
     if (isHidden || !(await isLine(row))) return false;
   }
   return rows.length > 0;
-}
-
-/** That of the tag in it first: the tag's page may have been renamed. On that page it stands above everything. */
-function nameOfTable(table: ZibObject, root: ZibObject): RichText {
-  const tag = getTableData(table)?.tag;
-  const names = tag?.parent === table._id ? [tag, table] : [table, ...(tag && tag._id !== root._id ? [tag] : [])];
-  return names.find((zib) => !zib.isTextEmpty())?.key ?? [];
 }
 
 /** The names of rows that have files lead there. */

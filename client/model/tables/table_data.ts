@@ -172,6 +172,17 @@ export function textsOfTable(table: ZibObject): RichText[][] {
   return [names, ...rows.map(textsOfRow)];
 }
 
+/**
+ * What stands above the table, on the page of `rootId`: the name of the tag in it first, as the tag's page may have been renamed. On
+ * that page it is the title.
+ */
+export function nameOfTable(table: ZibObject, rootId: string): RichText {
+  if (isSimpleTable(table) || table._id === rootId) return [];
+  const tag = getTableData(table)?.tag;
+  const names = tag?.parent === table._id ? [tag, table] : [table, ...(tag && tag._id !== rootId ? [tag] : [])];
+  return names.find((zib) => !zib.isTextEmpty())?.key ?? [];
+}
+
 function timeIn(column: ZibObject, row: ZibObject): number | null | undefined {
   if (column[FIELD_TYPE] === FieldType.CREATED_AT) return row[CREATED_AT];
   return column[FIELD_TYPE] === FieldType.LAST_UPDATED ? row.getTableRowLastUpdatedTime() : undefined;

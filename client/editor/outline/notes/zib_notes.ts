@@ -8,12 +8,16 @@ import { isInQueueView } from "#client/model/portals/embedded_queue.ts";
 import { placeAmongItems } from "#client/model/portals/portal_writing.ts";
 import { indexOfNewValue, isListedBelow, isUnseenValue } from "#client/model/properties/property_places.ts";
 import { namedByKey } from "#client/model/properties/property_reading.ts";
+import { isNoteProperty, isSelectProperty } from "#client/model/properties/property_writing.ts";
 import { isNamedAnywhere } from "#client/model/removal/leaving_zibs.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
-import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
+import {
+  createRichTextWithSingleReferenceFromId,
+  isRichTextZibReferenceItem,
+} from "#client/model/rich_text/elements.ts";
 import { deepGetZibIdsFromRichText, loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
-import { getTableData, loadTableTexts, textsOfTable } from "#client/model/tables/table_data.ts";
+import { getTableData, loadTableTexts, nameOfTable, textsOfTable } from "#client/model/tables/table_data.ts";
 import { bringBackZib } from "#client/model/trash/bring_back.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
@@ -21,6 +25,7 @@ import { getZibCollection, hasZibCollection } from "#client/model/zib/zib_collec
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/signals/event_hub.ts";
@@ -390,11 +395,23 @@ export class ZibNotes implements NotesPort {
     if (!table) return undefined;
     const [names = [], ...rows] = textsOfTable(table);
     const head = names.some((name) => name.length > 0) ? [{ isHeader: true, cells: names }] : [];
-    const body = rows.map((cells) => ({ cells: cells.map((cell) => withStrokes(cell, this.knowledgeBaseId)) }));
+    const { visible = [] } = getTableData(table) ?? {};
+    // Options belong to the column, and would be struck out in the copy once that is deleted.
+    const hasOptions = visible.map((column) => isSelectProperty(column) && !isNoteProperty(column));
+    const inWords = (cell: RichText) =>
+      cell.flatMap((item) => (isRichTextZibReferenceItem(item) && this.find(item._id)?.key) || [item]);
+    const body = rows.map((cells) => ({
+      cells: cells.map((cell, at) => withStrokes(hasOptions[at] ? inWords(cell) : cell, this.knowledgeBaseId)),
+    }));
     const [first, ...others] = [...head, ...body];
     if (!first || !table[SIMPLE_TABLE]) return first && [first, ...others];
-    const widths = getTableData(table)!.visible.map(({ _id }) => table[TABLE_WIDTH]?.[_id]?.w ?? null);
+    const widths = visible.map(({ _id }) => table[TABLE_WIDTH]?.[_id]?.w ?? null);
     return [{ ...first, widths }, ...others];
+  }
+
+  nameOfTable(zibId: string, rootId: string): RichText {
+    const table = this.find(zibId);
+    return table ? nameOfTable(table, rootId) : [];
   }
 
   async loadAllBelow(zibIds: readonly string[], met = new Set<string>()): Promise<void> {

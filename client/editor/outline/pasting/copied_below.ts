@@ -18,6 +18,8 @@ export interface CopyReading {
   unseen: Set<CopiedLine>;
   /** A portal can stand below what it shows. */
   portals: Set<string>;
+  /** It comes as a line above the table. */
+  nameOfTable?(tableId: string): RichText | undefined;
   /** For who would lose cards and lines with a table: its rows, which then come as lines, and their tag. */
   rowsAsLines?(tableId: string): { rowIds: readonly string[]; tagId: string } | undefined;
 }
@@ -37,8 +39,15 @@ export function copiedWithAllBelow(zibId: string, reading: CopyReading): CopiedL
     // Its rows and columns may stand anywhere, and only those in sight need be in memory.
     unread.push(zibId);
     const table = notes.rowsOfTable(zibId);
+    if (!table) return [];
     const { isPrivate } = notes.settings(zibId);
-    return table ? [{ key: [], kind: { table, ...(isPrivate && { isPrivate }) }, children: [] }] : [];
+    const kind = isPrivate ? { isPrivate } : {};
+    const name = reading.nameOfTable?.(zibId) ?? [];
+    const lines: CopiedLine[] = [
+      { key: name, kind, children: [] },
+      { key: [], kind: { ...kind, table }, children: [] },
+    ];
+    return lines.slice(name.length > 0 ? 0 : 1);
   }
   const { zibIds, areAll } = notes.allListed(zibId);
   if (!areAll) unread.push(zibId);

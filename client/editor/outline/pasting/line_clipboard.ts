@@ -49,9 +49,10 @@ export class LineClipboard {
     finish?: (data: DataTransfer) => void,
   ): void {
     if (nodes.length === 0) return;
-    const { notes, texts } = this.parts;
+    const { notes, texts, tree } = this.parts;
     const reading: CopyReading = {
       notes,
+      nameOfTable: (id) => notes.nameOfTable?.(id, tree.rootId),
       textOf: (id) => texts.textOf(id),
       unread: [],
       unseen: new Set(),
