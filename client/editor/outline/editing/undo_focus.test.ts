@@ -55,10 +55,14 @@ test("undo leads to a line that has left the document, and to what was changed o
   const notes = new Map(["moved", "todo", "doc"].map((id) => [id, zibOf(id)]));
   const zibs = await import("#client/model/zib/zib_collection.ts");
   vi.spyOn(zibs, "getZibCollection").mockReturnValue({ findOneAsync: async (id: string) => notes.get(id) } as never);
+  const preview = { controller: { focus: { focusId: [{ type: FocusContext.HierarchyEditorTree, key: "trash" }] } } };
+  outlinesOnScreen.add(preview as unknown as OutlineOnScreen);
   const onPage = undoFocusOfOutlines.take();
+  outlinesOnScreen.clear();
   const focusId: FocusId = [{ type: FocusContext.HierarchyEditorTree, key: "doc" }];
   const tree = { rootId: "doc", nodesOf: (id?: string) => (id === "there" ? [{}] : []) };
-  outlinesOnScreen.add({ controller: { focus: { focusId }, tree, notes: {} }, view: {} } as unknown as OutlineOnScreen);
+  const controller = { focus: { focusId }, documentId: "doc", tree, notes: {} };
+  outlinesOnScreen.add({ controller, view: {} } as unknown as OutlineOnScreen);
   const inLine = (key: string) => {
     const portal = { type: FocusContext.HierarchyEditorTreePortal, key: "doc" };
     FocusManager.setFocusedElementId([...focusId, portal, { type: FocusContext.HierarchyEditorTreeZib, key }]);

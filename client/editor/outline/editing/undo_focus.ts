@@ -20,8 +20,8 @@ interface FocusSnapshot {
   knowledgeBaseId?: string;
   /** Of the document that the outline stands below, such as a list of backlinks. */
   documentId?: string;
-  /** Pages such as that of to-dos have none. */
-  isOutlineOnScreen: boolean;
+  /** Pages such as that of to-dos have none, and the trash only shows one. */
+  isDocumentOnScreen: boolean;
 }
 
 interface FocusAround {
@@ -55,7 +55,7 @@ function currentFocus(): FocusSnapshot {
     rootId: focused?.controller.tree.rootId,
     knowledgeBaseId: focused?.controller.notes.knowledgeBaseId,
     documentId: first?.controller.tree.rootId,
-    isOutlineOnScreen: outlinesOnScreen.size > 0,
+    isDocumentOnScreen: [...outlinesOnScreen].some(({ controller }) => controller.documentId),
   };
 }
 
@@ -75,7 +75,7 @@ export const undoFocusOfOutlines = {
     const isAway = rootId && outlineOfPath(path)?.controller.tree.rootId !== rootId;
     if (documentId !== rootId && isOnScreen(documentId)) showing = showInList(snapshot);
     else if (isAway) showing = showElsewhere(snapshot);
-    else if (!snapshot.isOutlineOnScreen && (atKey as FocusSnapshot | undefined)?.isOutlineOnScreen)
+    else if (!snapshot.isDocumentOnScreen && (atKey as FocusSnapshot | undefined)?.isDocumentOnScreen)
       showing = showChanged(writes);
     else {
       FocusManager.restoreFocusFromGlobalUndoRedo(path, props);
@@ -120,7 +120,7 @@ async function showElsewhere({
   props,
   rootId,
   knowledgeBaseId,
-}: Omit<FocusSnapshot, "isOutlineOnScreen">): Promise<void> {
+}: Omit<FocusSnapshot, "isDocumentOnScreen">): Promise<void> {
   const zibId = path.findLast(({ type }) => type === FocusContext.HierarchyEditorTreeZib)?.key;
   for (const { controller } of outlinesOnScreen) {
     const { focus, notes, sync, tree } = controller;
