@@ -18,7 +18,11 @@ const unlisted = new Set<string>();
 /** The pinned documents and the tree of all, in the order that the graph gives. Rows read their titles themselves. */
 export const documentSections: GraphQuestion<DocumentSidebarData> = {
   delayMs: 30,
-  ask: (graph) => graph.getDocumentSidebarData(),
+  ask(graph) {
+    // Nobody hears of deletions while this waits to be asked. They may be taken back.
+    for (const id of unlisted) if (!getZibCollection(currentKnowledgeBaseId()).findOneRaw(id)) unlisted.delete(id);
+    return graph.getDocumentSidebarData();
+  },
   isConcernedBy({ _id, paths, isRemoved }, { documentIds }) {
     const isListed = documentIds.includes(_id);
     if (isRemoved) {
