@@ -48,7 +48,10 @@ test("the words alone are read back, with signs that belong to them", () => {
     line("of two\n  rows", { hasNoBullet: true }),
     line("next", { hasNoBullet: true }),
   ];
-  const lines = [line("a", {}, below), ...letter, line("[x]"), ...highlights];
+  const due = line("send minutes", { todo: "open", task: { dd: "2027-01-08", dt: "17:00", p: "1" } });
+  expect(linesToText([due])).toBe("- [ ] send minutes · Fri, Jan 8, 2027, 5 PM · !1");
+  expect(linesToHtml([due])).toBe("<ul><li>[ ] send minutes · Fri, Jan 8, 2027, 5 PM · !1</li></ul>");
+  const lines = [line("a", {}, below), due, ...letter, line("[x]"), ...highlights];
   expect(wordsOfOwnLines(linesToText(lines), copiedLinesToHtml(lines))).toEqual(withoutKinds(lines));
   expect(wordsOfOwnLines("- other text", copiedLinesToHtml(lines))).toBeUndefined();
 });

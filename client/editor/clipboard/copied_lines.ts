@@ -7,7 +7,7 @@ import { isObjectLike } from "#client/runtime/values/records.ts";
 import { isRichText } from "../line/input/foreign_text.ts";
 import { richTextOfLine } from "../line/line_text.ts";
 import type { LineText } from "../line/needs.ts";
-import { readTask } from "./copied_settings.ts";
+import { datesOfTask, readTask } from "./copied_settings.ts";
 import type { LineKind } from "./line_kind.ts";
 
 /** A line on its way through the clipboard. */
@@ -17,7 +17,7 @@ export interface CopiedLine extends LineText {
 }
 
 const INDENT = "    ";
-/** On the list, for who reads the text back: of each line its depth, its signs, and its rows. */
+/** On the list, for who reads the text back: of each line its depth, its signs, its rows, and what stands behind them. */
 export const OWN_LINES = "data-kessaro-lines";
 
 /** A line as it stands in a text. */
@@ -27,6 +27,7 @@ interface WrittenLine {
   sign: string;
   todoSign: string;
   rows: string[];
+  dates: string;
 }
 
 function* writtenLines(lines: readonly CopiedLine[], depth = 0): Generator<WrittenLine> {
@@ -35,23 +36,23 @@ function* writtenLines(lines: readonly CopiedLine[], depth = 0): Generator<Writt
     number = line.kind?.isListItem ? number + 1 : 0;
     const sign = number ? `${number}. ` : line.kind?.hasNoBullet ? "" : "- ";
     const text = RichTextStore.toString(wholeTextOf(line), { latexDelimiters: true, pinsAsSeen: true });
-    yield { depth, sign, todoSign: todoSignOf(line), rows: text.split("\n") };
+    yield { depth, sign, todoSign: todoSignOf(line), rows: text.split("\n"), dates: datesOf(line) };
     yield* writtenLines(line.children, depth + 1);
   }
 }
 
 /** Further rows of a line stand below its words, so that they stay in its place in the list. */
 export function linesToText(lines: readonly CopiedLine[]): string {
-  const texts = Array.from(writtenLines(lines), ({ depth, sign, todoSign, rows }) => {
+  const texts = Array.from(writtenLines(lines), ({ depth, sign, todoSign, rows, dates }) => {
     const indent = INDENT.repeat(depth);
-    return indent + sign + todoSign + rows.join(`\n${indent}${" ".repeat(sign.length)}`);
+    return indent + sign + todoSign + rows.join(`\n${indent}${" ".repeat(sign.length)}`) + dates;
   });
   return texts.join("\n");
 }
 
 export function copiedLinesToHtml(lines: readonly CopiedLine[]): string {
-  const places = Array.from(writtenLines(lines), ({ depth, sign, todoSign, rows }) =>
-    [depth, sign.length, todoSign.length, rows.length].join("."),
+  const places = Array.from(writtenLines(lines), ({ depth, sign, todoSign, rows, dates }) =>
+    [depth, sign.length, todoSign.length, rows.length, dates.length].join("."),
   );
   return linesToHtml(lines).replace(/^<[uo]l/, `$& ${OWN_LINES}="${places.join(" ")}"`);
 }
@@ -64,11 +65,12 @@ export function wordsOfOwnLines(text: string, html: string): CopiedLine[] | unde
   const lines: CopiedLine[] = [];
   const path = [lines];
   for (const [at, place] of places.entries()) {
-    const [depth = 0, sign = 0, todoSign = 0, count = 0] = place.split(".").map(Number);
+    const [depth = 0, sign = 0, todoSign = 0, count = 0, behind = 0] = place.split(".").map(Number);
     const begin = INDENT.length * depth + sign;
     const own = rows.splice(0, count).map((row, i) => row.slice(begin + (i === 0 ? todoSign : 0)));
     if (own.length < count) return undefined;
-    const words = own.join("\n");
+    const all = own.join("\n");
+    const words = all.slice(0, all.length - behind);
     path.length = Math.min(path.length, depth + 1);
     // A divider has none.
     if (!words && !(Number.parseInt(places[at + 1] ?? "", 10) > depth)) continue;
@@ -115,7 +117,7 @@ function lineToHtml(line: CopiedLine): string {
   if (line.kind?.table) return tableToHtml(line.kind.table);
   const { headingLevel, isDivider, isQuote } = line.kind ?? {};
   if (isDivider) return "<hr>";
-  const text = todoSignOf(line) + RichTextStore.toHTML(shownText(line));
+  const text = todoSignOf(line) + RichTextStore.toHTML(shownText(line)) + datesOf(line);
   const element = headingLevel ? `h${headingLevel}` : isQuote ? "blockquote" : undefined;
   return element ? `<${element}>${text}</${element}>` : text;
 }
@@ -123,6 +125,12 @@ function lineToHtml(line: CopiedLine): string {
 /** Read back by a paste, and understood by people everywhere. */
 function todoSignOf({ kind }: CopiedLine): string {
   return kind?.todo ? (kind.todo === "done" ? "[x] " : "[ ] ") : "";
+}
+
+/** Programs that know no to-dos have only words for when one is to be done. */
+function datesOf({ kind }: CopiedLine): string {
+  const dates = kind?.todo && kind.task && datesOfTask(kind.task);
+  return dates ? ` · ${dates}` : "";
 }
 
 /** For programs that know no options, and no pictures beside a line. */

@@ -1,16 +1,19 @@
 import { clozeIdsOfZib } from "#client/model/payloads/cover_clozes.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { parseRecurrence } from "#client/model/todos/recurrence.ts";
+import type { TaskPriority } from "#client/model/todos/tasks.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { isObjectLike } from "#client/runtime/values/records.ts";
+import { describeTaskDates } from "../outline/badges/task_dates.ts";
 import type { LineSettings } from "./line_kind.ts";
 
 const { DailyDocument, Document, ExtraCardDetail, MultiLineCard, Todo, TypeInAnswer } = BuiltInPowerupCode;
 const { BulletIcon } = PowerupSlotCodes.Document;
 const { DueDate, Recurrence, StartDate, Status, ...otherSlots } = PowerupSlotCodes.Todo;
+const { DueTime, Priority, StartTime } = otherSlots;
 const plainSlots: ReadonlySet<string> = new Set(Object.values(otherSlots));
 const {
   DISABLE_FORWARD_CARD,
@@ -67,6 +70,19 @@ function documentSettingsOf(zib: ZibObject): LineSettings {
     ...(icon && { icon }),
     ...(zib[IS_COLLAPSED] && { isFolded: true }),
   };
+}
+
+/** When it is to be done, as its line says beside the words. */
+export function datesOfTask(task: NonNullable<LineSettings["task"]>): string {
+  const dateAt = (daySlot: string, timeSlot: string) => {
+    const date = parseDayText(task[daySlot]);
+    return date && { date, time: task[timeSlot] };
+  };
+  const priority = Number(task[Priority]) as TaskPriority;
+  return describeTaskDates(
+    { dueDate: dateAt(DueDate, DueTime), startDate: dateAt(StartDate, StartTime), priority: priority || undefined },
+    true,
+  );
 }
 
 /** The clipboard can hold anything. */
