@@ -301,6 +301,19 @@ test("the decks that are studied are done before the others begin", async () => 
   expect(seen).toEqual(["PracticeBuried", "TransitionOutOfActive", "a"]);
 });
 
+test("who is asked about cards that others have given away has done all others of these decks", async () => {
+  const { answer, queue, settle, shown } = openQueue(["a", "*b!", "*c", "*d"], { batch: 1 });
+  queue.start();
+  const seen = [];
+  for (let i = 0; i < 5; i++) {
+    await settle();
+    seen.push(shown());
+    if (isCardItem(queue.currentCard)) answer(GOOD);
+    else queue.leaveSlide();
+  }
+  expect(seen).toEqual(["*c", "*d", "PracticeBuried", "TransitionOutOfActive", "a"]);
+});
+
 test("a load full of cards that are gone neither ends the queue nor keeps it loading", async () => {
   const { answer, queue, settle, shown, world } = openQueue(["a", "b", "c"], { batch: 2 });
   world.gone = new Set(["a", "b"]);

@@ -80,6 +80,8 @@ export class QueueController {
   private waitingAlone: { item: CardItem; slide?: SlideItem } | undefined;
   private extraExternalCardsToFetch = 0;
   private mayHaveMore = false;
+  /** The last load brought only cards whose turn comes after those of this phase. */
+  private isPhaseOver = false;
   private extraCards: DayLimits = { fresh: 0, stale: 0 };
   private hasStopped = false;
   private wasLeft: ((item: CardItem) => boolean) | undefined;
@@ -275,14 +277,19 @@ export class QueueController {
     if (extraCards) this.extraCards = extraCards;
     const slideBetween = added.length > 0 ? this.slideBefore(cardPhase) : undefined;
     const alone = this.forgottenAlone;
-    if (slideBetween && !alone && this.hasCardToShow()) {
+    const isAskedFirst = this.hasCardToShow() || this.peekPresentItem()?.QueueType === "PracticeBuried";
+    if (slideBetween && !alone && isAskedFirst) {
       // Their turn has not come.
+      this.isPhaseOver = true;
       this.extraExternalCardsToFetch = added.length + extraExternalCardsToFetch;
       this.mayHaveMore = true;
       this.updateCounts();
       return [];
     }
-    if (added.length > 0) this.cardPhase = cardPhase;
+    if (added.length > 0) {
+      this.cardPhase = cardPhase;
+      this.isPhaseOver = false;
+    }
     if (alone && added.length > 0) {
       alone.slide ??= slideBetween;
       this.chain.moveToEnd.comeAfter(MOST_BETWEEN);
@@ -404,7 +411,7 @@ export class QueueController {
     if (isCardItem(next) && answers.isSaving(next)) return saving();
     if (!next || isWithheldCardsItem(next)) {
       if (answers.isSaving()) return saving();
-      const isEndOfPhase = next?.QueueType === "PracticeBuried" && (this.cardPhase ?? -1) in slidesAfterPhase;
+      const isEndOfPhase = next?.QueueType === "PracticeBuried" && this.isPhaseOver;
       if (this.hasMoreCardsToLoad() && !isEndOfPhase) {
         return loadingItem(translate("Loading cards"), () => queueLoader.loadItems());
       }
