@@ -151,7 +151,7 @@ export async function leavePopups(): Promise<boolean> {
 /** Closes the popup that opened last, as its close button does. */
 export async function dismissPopup(): Promise<void> {
   const hostId = Tracker.nonreactive(() => openPopups.keys().at(-1));
-  if (hostId) await closePopup(false, true, hostId);
+  if (hostId) await closePopup(true, true, hostId);
 }
 
 /** Sets or clears what the user is asked before the popup closes. */
