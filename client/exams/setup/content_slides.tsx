@@ -130,6 +130,7 @@ function NameSlide({ answers: { documentIds, name }, change, next }: SlideProps)
         placeholder={translate("Exam 1")}
         className="w-[420px] max-w-full"
         value={name}
+        onFocus={({ target }) => target.select()}
         onChange={(text) => change({ name: text })}
       />
     </SlideFrame>
@@ -145,6 +146,7 @@ function FolderExamNameSlide({ answers: { name }, change, next }: SlideProps): R
         aria-label={title}
         className="w-[420px] max-w-full"
         value={name}
+        onFocus={({ target }) => target.select()}
         onChange={(text) => change({ name: text })}
       />
     </SlideFrame>
