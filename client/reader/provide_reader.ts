@@ -16,8 +16,14 @@ import { provide } from "#libs/shared/service.ts";
 
 const { AudioHighlight, HTMLHighlight, Link, PDFHighlight, UploadedFile } = BuiltInPowerupCode;
 
-const isPassage = (zib: ZibObject) =>
-  [PDFHighlight, HTMLHighlight, AudioHighlight].some((code) => zib.hasPowerup(code));
+/** Each with where it names its source. */
+const passageKinds = [
+  [PDFHighlight, PowerupSlotCodes.PDFHighlight.PdfId],
+  [HTMLHighlight, PowerupSlotCodes.HTMLHighlight.HTMLId],
+  [AudioHighlight, PowerupSlotCodes.AudioHighlight.AudioId],
+] as const;
+
+const isPassage = (zib: ZibObject) => passageKinds.some(([code]) => zib.hasPowerup(code));
 
 /** Called once, at start-up. The reader itself loads with the first source that is shown. */
 export function provideReader(): void {
@@ -42,12 +48,15 @@ export function provideReader(): void {
       return isPassage(zib) && (await import("./highlights/open_passage.ts")).openPassage(zib);
     },
     pinOf(zib) {
-      if (!zib.hasPowerup(PDFHighlight)) return undefined;
-      const { Data, PdfId } = PowerupSlotCodes.PDFHighlight;
-      const pageNumber = zib.getPowerupPropertyJSON(PDFHighlight, Data)?.position?.pageNumber;
-      const label = pageNumber ? translate("Page {{pageNumber, number}}", { pageNumber }) : translate("Highlight");
-      const sourceId = zib.getPowerupPropertyReferencedZibId(PDFHighlight, PdfId);
-      return { label, colour: zib.getHighlightColor() || "Yellow", sourceId };
+      const [kind, sourceSlot] = passageKinds.find(([code]) => zib.hasPowerup(code)) ?? [];
+      if (!kind) return undefined;
+      const pageNumber = zib.getPowerupPropertyJSON(PDFHighlight, PowerupSlotCodes.PDFHighlight.Data)?.position
+        ?.pageNumber;
+      return {
+        page: pageNumber ? translate("Page {{pageNumber, number}}", { pageNumber }) : undefined,
+        colour: zib.getHighlightColor() || "Yellow",
+        sourceId: zib.getPowerupPropertyReferencedZibId(kind, sourceSlot),
+      };
     },
   });
   outlineAdditions.add(

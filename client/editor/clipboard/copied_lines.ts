@@ -186,6 +186,7 @@ const typesOfCopiedKind: Readonly<Partial<Record<keyof LineKind, string>>> = {
   isFolder: "boolean",
   icon: "string",
   isFolded: "boolean",
+  passageId: "string",
 };
 
 const areWidths = (widths: unknown): widths is (number | null)[] =>

@@ -23,6 +23,8 @@ export interface LineSettings {
   icon?: string;
   /** Of a document: what stands in it is out of sight. */
   isFolded?: boolean;
+  /** The line itself, where it is a quotation from a source. */
+  passageId?: string;
 }
 
 /** What a line is besides its text. */

@@ -812,6 +812,19 @@ test("a copied line that stands for a page of drawings leads there", async () =>
   await expect.poll(pasted).toEqual([{ i: "q", _id: "b" }]);
 });
 
+test("marked words that are copied as lines lead back to where they were marked, and aren't marked themselves", async () => {
+  setCurrentKnowledgeBaseId(zib("doc").owner);
+  await zib("b").addPowerupByCode(BuiltInPowerupCode.HTMLHighlight);
+  await zib("b").setHighlightColor("Red");
+  const copy = copied(["b"]);
+  expect(copy.text).toBe("- b");
+  outline.focusOnChild("doc", "c");
+  outline.clipboard.paste(copy);
+  const pasted = () => zib(outline.focus.focusedZibId!);
+  await expect.poll(() => pasted()?.key).toEqual(["b", " ", { i: "q", _id: "b", pin: true }]);
+  expect(pasted().getHighlightColor()).toBeUndefined();
+});
+
 test("a copied drawing has its strokes also when its line has gone since, or comes from another knowledge base", async () => {
   // No line is open.
   const rewrite: ReturnType<typeof openLines>["rewrite"] = async (line, change) => {

@@ -80,7 +80,7 @@ class ReferenceDrawing implements ItemDrawing<ZibElement> {
     host.title = reference.pin ? name : "";
     if (passage) {
       host.dataset.highlight = passage.colour;
-      drawName(host, passage.label);
+      drawName(host, passage.page ?? translate("Source"));
     } else if (reference.pin && !isFile) drawPin(host, name);
     else if (text && !isFile && !text.every((item) => typeof item === "string"))
       drawRichName(host, text, reference._id, knowledgeBaseId);

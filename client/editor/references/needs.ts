@@ -12,6 +12,6 @@ export const notePreview = service<{ show(reference: HTMLElement, zibId: string,
 export const passages = service<{
   /** Answers whether it was shown there. */
   open(zib: ZibObject): Promise<boolean>;
-  /** What a pin says of it. Reactive. Nothing for other notes. */
-  pinOf(zib: ZibObject): { label: string; colour: string; sourceId?: string } | undefined;
+  /** What a pin says of it: its page, where its source has some. Reactive. Nothing for other notes. */
+  pinOf(zib: ZibObject): { page?: string; colour: string; sourceId?: string } | undefined;
 }>("passages", { open: async () => false, pinOf: () => undefined });

@@ -42,8 +42,8 @@ async function sourceOf(passage: ZibObject): Promise<{ id?: string; text: RichTe
   if (!pin) return undefined;
   const id = pin.sourceId;
   const source = id && (await getZibCollection(passage.owner).findOneAsync(id));
-  if (!source) return { id, text: [pin.label] };
+  if (!source) return pin.page ? { id, text: [pin.page] } : undefined;
   const reference = createRichTextWithSingleReferenceFromId(source._id);
   await loadReferencedZibs(reference, passage.owner);
-  return { id, text: [...reference, `, ${pin.label}`] };
+  return { id, text: pin.page ? [...reference, `, ${pin.page}`] : reference };
 }

@@ -232,8 +232,13 @@ test("quotes say where they are from, and cards don't", async () => {
     card: { key: ["Pupils"], value: pinned("28 percent") },
   });
   const ids = ["mark", "moved"].map((name) => zib(name)._id);
-  const source = { label: "Page 1", colour: "Yellow", sourceId: zib("Keller 2019")._id };
-  provide(passages, { open: async () => false, pinOf: ({ _id }) => (ids.includes(_id) ? source : undefined) });
+  const source = { colour: "Yellow", sourceId: zib("Keller 2019")._id };
+  const citeBy = (page?: string) =>
+    provide(passages, {
+      open: async () => false,
+      pinOf: ({ _id }) => (ids.includes(_id) ? { ...source, page } : undefined),
+    });
+  citeBy("Page 1");
   const write = (name: string, formatter: TreeFormatter) =>
     formatZibTree(zib(name), formatter, { knowledgeBaseId: zib("doc").owner });
   expect(await write("doc", markdownFormatter)).toBe(
@@ -241,6 +246,9 @@ test("quotes say where they are from, and cards don't", async () => {
   );
   expect(await write("doc", textFormatter)).toContain("28 percent. (Keller 2019, Page 1)\n");
   expect(await write("Keller 2019", textFormatter)).toBe("Page 1\n    mark\n");
+  // An article has no pages.
+  citeBy();
+  expect(await write("doc", textFormatter)).toContain("28 percent. (Keller 2019)\n");
   provide(passages, { open: async () => false, pinOf: () => undefined });
 });
 

@@ -22,7 +22,7 @@ export class HighlightPlaces extends LineBadges<ZibObject> {
 
   protected draw(badge: HTMLElement, highlight: ZibObject): void {
     badge.classList.add("highlight-place");
-    badge.textContent = passages().pinOf(highlight)?.label ?? translate("Source");
+    badge.textContent = passages().pinOf(highlight)?.page ?? translate("Source");
     badge.title = translate("Show in Source");
     badge.onclick = () => void showPassage(highlight);
   }

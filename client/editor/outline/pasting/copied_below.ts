@@ -1,4 +1,5 @@
 import { hasStrokesElsewhere, withStrokes } from "#client/model/payloads/copied_drawings.ts";
+import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
@@ -78,7 +79,8 @@ export function withoutUnseen(lines: readonly CopiedLine[], { unseen }: Pick<Cop
 }
 
 export function copiedLine(zibId: string, children: CopiedLine[], { notes, textOf, unread }: CopyReading): CopiedLine {
-  const kind = { ...kindOfLook(notes.format(zibId)), ...notes.settings(zibId) };
+  const look = notes.format(zibId);
+  const kind = { ...kindOfLook(look), ...notes.settings(zibId) };
   const whole = (text: RichText) => {
     if (!hasStrokesElsewhere(text)) return text;
     const drawn = withStrokes(text, notes.knowledgeBaseId);
@@ -90,6 +92,8 @@ export function copiedLine(zibId: string, children: CopiedLine[], { notes, textO
   // Its name alone would pass for a copy.
   const name = notes.isSource?.(zibId) ? createRichTextWithSingleReferenceFromId(zibId) : key;
   if (kind.sidePicture) kind.sidePicture = whole(kind.sidePicture);
+  // The source of a card would give its answer away.
+  if (look.isPassage && !value && clozeIdentifiersInText(key).length === 0) kind.passageId = zibId;
   return {
     key: whole(name),
     ...(value && { value: whole(value) }),

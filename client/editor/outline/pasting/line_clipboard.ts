@@ -1,6 +1,7 @@
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CopiedLine, copiedLinesToHtml, linesToText, readLines } from "../../clipboard/copied_lines.ts";
@@ -331,8 +332,21 @@ export function readCopied(json: string | undefined): CopiedLines | undefined {
   try {
     const { lines, origin } = JSON.parse(json ?? "{}");
     if (!Array.isArray(lines) || !isOrigin(origin)) return undefined;
-    return { lines: lines.map((each) => readLines(each).map(withoutCard)), origin };
+    const isOwn = origin.knowledgeBaseId === currentKnowledgeBaseId();
+    const read = (each: unknown) => (isOwn ? withSources(readLines(each)) : readLines(each)).map(withoutCard);
+    return { lines: lines.map(read), origin };
   } catch {
     return undefined;
   }
+}
+
+/** Behind a quotation stands the way to where it was marked, in the colour of the mark. */
+function withSources(lines: readonly CopiedLine[]): CopiedLine[] {
+  return lines.map((line) => {
+    const { passageId, ...kind } = line.kind ?? {};
+    const children = withSources(line.children);
+    if (!passageId) return { ...line, children };
+    const key = [...line.key, " ", { i: "q", _id: passageId, pin: true } as const];
+    return { key, kind: { ...kind, highlight: undefined }, children };
+  });
 }
