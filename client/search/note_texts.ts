@@ -61,13 +61,14 @@ export class NoteTexts {
   /** The text as people read it, with marks around what references say. */
   textOf(richText: RichText | undefined): string {
     const names = { written: 0 };
-    return (richText ?? [])
-      .map((item) => {
-        const text = this.textOfItem(item, [], names);
-        return text && RichTextStore.isRichTextZibReferenceItem(item) ? REFERENCE_START + text + REFERENCE_END : text;
-      })
-      .join("")
-      .trim();
+    let text = "";
+    for (const item of richText ?? []) {
+      const words = this.textOfItem(item, [], names);
+      if (!RichTextStore.isRichTextZibReferenceItem(item)) text += words;
+      // Behind a quotation a pin leads to the same words in their source.
+      else if (words && !(item.pin && text.includes(words))) text += REFERENCE_START + words + REFERENCE_END;
+    }
+    return text.trim();
   }
 
   private textOfItem(item: RichText[number], within: readonly string[], names: { written: number }): string {

@@ -101,6 +101,14 @@ test("notes that all name each other don't keep the others from being found", as
   expect(await app.find("spider")).toEqual(["Spider"]);
 });
 
+test("a quotation is shown once, though its source stands behind it", async () => {
+  const marked = await make("We signed.");
+  const pin = { ...referenceTo(marked), pin: true };
+  await app.createZib(app.knowledgeBaseId, { key: ["He said: We signed. ", pin, " In March."] });
+  expect((await app.find("signed")).sort()).toEqual(["He said: We signed.  In March.", "We signed."]);
+  expect(await app.find([referenceTo(marked)])).toHaveLength(1);
+});
+
 test("finds aliases under their own name", async () => {
   const city = await make("New York");
   await city.addAlias("Big Apple");
