@@ -36,6 +36,8 @@ export function readMarkdown(
 const signsOfCode = [
   // "def __init__(self)", "__all__ = []", "self.__dict__", "Flask(__name__)"
   /__[a-z\d]{1,40}__(?:[(["']|\.\w|\s?=)|(?:[."']|\w\()__[a-z\d]{1,40}__/i,
+  // "src/__tests__/a.ts", "__mocks__/fs.ts". In "__yes__/__no__" two words are marked.
+  /[a-z\d.*~-]\/__[a-z\d]{1,40}__(?![a-z\d])|__[a-z\d]{1,40}__\/[a-z\d.*]/i,
   // "find \( -name", "sed 's/\(a\)/\1/'", "grep '\(a\|b\)'"
   /\\\(\s?(?:!\s)?-[a-z]{4}|\\\)[^\\]{0,100}\\\d|\\\(\w{1,40}\\\|\w/i,
 ];

@@ -166,9 +166,8 @@ export const code: Rule = (reading, start, marks) => {
 
 export function formula(open: string, close: string, block: boolean): Rule {
   return pair(open, close, (inner, marks, _, { before, after }) => {
-    // "$5 and $6" are prices, "$PATH:$HOME" and "${PATH}:${HOME}" are variables.
-    const isVariable = after === "{" && inner.startsWith("{");
-    const goesOn = /\d/.test(after) || isVariable || (isWordSign(after) && !/^[_^]|\\(?!\$)/.test(inner));
+    // "$5 and $6" are prices, "$PATH:$HOME" and "$HOME/${NAME}" are variables.
+    const goesOn = /[\d{]/.test(after) || (isWordSign(after) && !/^[_^]|\\(?!\$)/.test(inner));
     // "12$/15$" are prices, too.
     const isBehindPrice = /\d/.test(before) && !/^[\p{L}\d([{\\^_']/u.test(inner);
     // "Price ($)" may stand beside "cost ($)".
@@ -185,9 +184,12 @@ export function formula(open: string, close: string, block: boolean): Rule {
   });
 }
 
-export const cloze = pair("{{", "}}", (inner, marks, reading) => {
+export const cloze = pair("{{", "}}", (inner, marks, reading, { before }) => {
   // "{{a},{a,b}}" is a set of sets.
   if (!inner.trim() || openBraces(inner) < 0) return undefined;
+  // "${{ secrets.KEY }}" and "{{.Names}}" are filled in by programs. "{{.NET}}" is a name.
+  const isTemplate = (before === "$" && /^\s/.test(inner)) || /^\s*\.[A-Z]\w*[a-z]/.test(inner);
+  if (isTemplate && reading.options.isPasted) return undefined;
   const [, number, covered = inner, hint] = /^(c\d+)::(.*?)(?:::(.*))?$/s.exec(inner) ?? [];
   const { clozeIdsByNumber } = reading.findings;
   const id = clozeIdsByNumber.get(number) ?? newClozeId();
