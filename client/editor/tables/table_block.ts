@@ -327,7 +327,11 @@ export class TableBlock implements OutlineBlock {
   show(zibId: string): void {
     if (this.isFolded) void this.outline.moves.toggleCollapse([this.place.node], false, "expand");
     const place = this.notes.placeOfNote(zibId);
-    if (place && this.notes.grid.rows.length > 0) this.selectNear(place);
+    if (!place || this.notes.grid.rows.length === 0) return;
+    // Behind a word that was found there: over a selected cell, the next key would replace all its words.
+    const { anchor: offset = END_OF_LINE } = this.outline.focus.props ?? {};
+    if (offset < END_OF_LINE && this.notes.cellZib(place)?._id === zibId) this.type(place, { offset });
+    else this.selectNear(place);
   }
 
   reveal(zibId: string): void {

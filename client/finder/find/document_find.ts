@@ -8,6 +8,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { notesInTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { type LineBelow, readLinesBelow } from "#client/search/lines_below.ts";
@@ -159,11 +160,11 @@ export class DocumentFind {
     return this.places[this.state.getNonReactive().currentMatch - 1];
   }
 
-  /** Behind the words of the current match, as a caret is placed. Nothing for one in a table. */
+  /** Behind the words of the current match, as a caret is placed. */
   get endOfCurrent(): number | undefined {
     const { current } = this;
-    if (!current || current.zibId !== current.node.zibId) return undefined;
-    const items = this.outline.texts.richTextOf(current.zibId).map((item) => {
+    if (!current) return undefined;
+    const items = this.wordsOf(current.zibId, current.zibId !== current.node.zibId).map((item) => {
       const own = RichTextStore.textOfItem(item);
       const text = own ?? RichTextStore.toString([item], { excludePins: true });
       return { text, isWhole: own === undefined };
@@ -416,13 +417,16 @@ export class DocumentFind {
   private textOf(zibId: string, isCell = false): ComparedText {
     let compared = this.textsByZib.get(zibId);
     if (!compared) {
-      const { texts } = this.outline;
-      // The key of a value names its column.
-      const isValue = isCell && findZib(this.outline, zibId)?.getSlotThisRepresentsId() !== undefined;
-      const richText = isValue ? (texts.textOf(zibId).value ?? []) : texts.richTextOf(zibId);
-      const text = RichTextStore.toString(richText, { excludePins: true });
+      const text = RichTextStore.toString(this.wordsOf(zibId, isCell), { excludePins: true });
       this.textsByZib.set(zibId, (compared = { text, comparedText: foldForFinding(text) }));
     }
     return compared;
+  }
+
+  private wordsOf(zibId: string, isCell: boolean): RichText {
+    const { texts } = this.outline;
+    // The key of a value names its column.
+    const isValue = isCell && findZib(this.outline, zibId)?.getSlotThisRepresentsId() !== undefined;
+    return isValue ? (texts.textOf(zibId).value ?? []) : texts.richTextOf(zibId);
   }
 }
