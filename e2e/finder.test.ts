@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { storedTexts } from "./stored_notes.ts";
 import { withNotes, writeDocument } from "./written_notes.ts";
@@ -125,6 +126,27 @@ test("after a search the caret is in a line that one sees, and comes back from a
   await expect.poll(lines).toEqual(["Tuesday!?", "a cell divides", "cells have Cell walls", "nothing here!?"]);
   await press(page, "Control+z");
   await page.getByRole("button", { name: "Close pane" }).last().click();
+});
+
+test("the next words go behind a word that was found in a table, and behind what was selected when a document was left", async () => {
+  const cells = () => page.locator(".outline-table-text").allTextContents();
+  await writeDocument(page, "Options", "");
+  await paste(page, { "text/plain": "| name | meaning |\n|---|---|\n| port | to listen on |" });
+  await expect.poll(cells).toContain("to listen on");
+  await press(page, "Control+f", "listen");
+  await expect.poll(matches).toBe("1 of 1");
+  await press(page, "Escape", "!");
+  await expect.poll(cells).toContain("to listen! on");
+
+  await writeDocument(page, "Commands", "npm test");
+  await press(page, "Control+a", "Control+p", "options");
+  await expect.poll(async () => (await results())[0]).toContain("Options");
+  await press(page, "Enter");
+  await expect.poll(() => title().textContent()).toBe("Options");
+  await press(page, "Control+p", "commands");
+  await expect.poll(async () => (await results())[0]).toContain("Commands");
+  await press(page, "Enter", "!");
+  await expect.poll(lines).toEqual(["npm test!"]);
 });
 
 test("a formula is marked as often as it is counted", async () => {

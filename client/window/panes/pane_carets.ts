@@ -92,7 +92,18 @@ export async function typingAhead(opening: () => Promise<void>): Promise<void> {
 
 /** For a document that was just opened: the next words go into it. */
 export function writeInOpened(paneId: string | undefined): Promise<void> {
-  return typingAhead(() => goToPane(paneId, beginToWrite));
+  const pressed = nextPress(window);
+  return typingAhead(async () => {
+    await goToPane(paneId, beginToWrite);
+    if (!pressed.aborted) leaveSelectedText();
+  });
+}
+
+/** It was selected when its document was left, perhaps to copy it: what is typed now doesn't take its place. */
+function leaveSelectedText(): void {
+  const { focus } = outlineInFocus() ?? {};
+  const line = focus?.caretLine;
+  if (line && line.start !== line.end) focus!.focusOn(line.node, line.end);
 }
 
 /** The keyboard goes into a pane: where it was last, or to the first line in view. Nothing scrolls that has not to. */
