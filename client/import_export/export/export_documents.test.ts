@@ -174,7 +174,7 @@ test("a footnote is one in Markdown too, and has a raised number where formats k
 });
 
 test("footnotes of several texts have numbers of their own in one file", async () => {
-  const zib = await openOutline("doc\n  a\n    [^1]: x\n    [^2]: y\n  b\n    [^1]: z\nFootnote");
+  const zib = await openOutline("doc\n  a\n    b\n      [^1]: z\n    [^1]: x\n    [^2]: y\nFootnote");
   const notes = ["[^1]: x", "[^2]: y", "[^1]: z"].map(zib);
   for (const note of notes) await note.addTypeParent(zib("Footnote"));
   const [x, y, z] = notes.map(({ _id }) => ({ i: "q", _id, pin: true }) as const);
@@ -184,10 +184,10 @@ test("footnotes of several texts have numbers of their own in one file", async (
     formatZibTree(zib("doc"), formatter, { knowledgeBaseId: zib("doc").owner });
   expect((await write(markdownFormatter)).match(/.*\[\^.*/g)).toEqual([
     "- a[^1][^2]",
+    "    - b[^3][^1]",
+    "[^3]: z",
     "[^1]: x",
     "[^2]: y",
-    "- b[^3][^1]",
-    "[^3]: z",
   ]);
   expect(await write(htmlFormatter)).toContain("<li><sup>3</sup> z</li>");
 });

@@ -319,6 +319,9 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
       : [Columns, SingleColumn].some((code) => zib.hasPowerup(code));
     const isOnlyPlace = isPlace && zib.isTextEmpty();
     const depthBelow = zib === root || isOnlyPlace ? depth : depth + 1;
+    await loadReferencedZibs(zib.getText(), options.knowledgeBaseId);
+    // Its footnotes get their numbers before those of the lines below it.
+    withFootnotes(zib.getText(), formatter, options);
     const below: string[] = [];
     let place = 0;
     for (const child of shown) {
@@ -328,7 +331,6 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     }
     path.delete(zib._id);
     const childrenText = below.join("");
-    await loadReferencedZibs(zib.getText(), options.knowledgeBaseId);
     await options.places?.findIn(zib.getText());
     if (zib === root || isOnlyPlace) return childrenText;
     const line = await lineOf(zib, children, formatter, options);
