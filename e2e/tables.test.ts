@@ -803,6 +803,8 @@ test("days are typed into selected cells and into open calendars, and the arrow 
   await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450 AD*|500", "|May 1756|");
   await press(page, "Enter", "?", "Escape", "Enter", "Enter");
   await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450 AD*|500", "|May 1756|");
+  await press(page, "ArrowDown", "05/1756", "Enter", "ArrowUp", "Enter", "Control+a", "Backspace", "Enter");
+  await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|*|500", "|05/1756|");
   // Escape gives up the words in a filter, and not the filter.
   await page.locator(".outline-table-bar").getByText("Filter").click();
   const filter = page.getByRole("dialog");

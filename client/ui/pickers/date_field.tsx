@@ -63,8 +63,8 @@ export function DateField(props: DateFieldProps): ReactElement {
         value={day ? dayTitle(day, format) : words}
         onRead={(text) => {
           const today = parseDayText(after) ?? new Date(currentTimeMs());
-          // "May 1756" is a month: no day is made of it where it may stay.
-          const isMonth = onWords && /^\D+\d{4}$/.test(text.trim());
+          // "May 1756" and "05/1756" are months: no day is made of them where they may stay.
+          const isMonth = onWords && /^(?:\D+|\d\d?\/)\d{4}$|^\d{4}[\s,]+\p{L}+$/u.test(text.trim());
           const found = isMonth ? undefined : findDay(text, { meant, today, format, shown: day });
           if (found) onChange(toDayText(found));
           else if (onWords) onWords(text.trim());

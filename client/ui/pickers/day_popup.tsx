@@ -16,7 +16,7 @@ interface DayPopupProps {
   typed?: string;
   /** Closes it, too. */
   onChange(day: Date): void;
-  /** Where words may stay that are no day. Closes it, too. */
+  /** Where words may stay that are no day, or be deleted. Closes it, too. */
   onWords?(words: string): void;
   onClose(): void;
   /** Tab leads on from the field. */
@@ -29,7 +29,7 @@ export function DayPopup(props: DayPopupProps): ReactElement {
   const content = useRef<HTMLDivElement>(null);
   const [words, setWords] = useState(props.words);
   /** A field may be left for the calendar beside it: they count only in the end. */
-  const typedWords = useRef("");
+  const typedWords = useRef<string>(undefined);
   const isOver = useRef(false);
   const isGivenUp = useRef(false);
   /** A field that is left may choose, and is left by what closes it. */
@@ -43,7 +43,9 @@ export function DayPopup(props: DayPopupProps): ReactElement {
     const field = document.activeElement;
     if (!isGivenUp.current && field instanceof HTMLElement && content.current?.contains(field)) field.blur();
     const { current: kept } = typedWords;
-    end(() => (kept && onWords && !isGivenUp.current ? onWords(kept) : onClose()));
+    // Who has begun with a letter, and deleted it, wants to change nothing.
+    const isMeant = kept || (kept === "" && props.words && !typed);
+    end(() => (isMeant && onWords && !isGivenUp.current ? onWords(kept) : onClose()));
   };
   const onEnter = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.nativeEvent.isComposing || !onWords) return;

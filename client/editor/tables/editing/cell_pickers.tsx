@@ -130,7 +130,7 @@ function DayPicker({ cells, places, anchor, typed, onClose }: PickerProps): Reac
       value={chosen}
       words={chosen ? undefined : RichTextStore.toString(cells.textOf(places[0]!))}
       onChange={(day) => void write(() => pageOf(day))}
-      onWords={(words) => void write(async () => [words])}
+      onWords={(words) => void write(async () => (words ? [words] : []))}
       onTab={cells.goOn && ((direction) => cells.goOn!(places[0]!, direction))}
     />
   );
