@@ -728,6 +728,8 @@ test("who writes on below the last value of a column gets new rows, and who has 
   // Pasted or changed anew, it is this value that is meant.
   await press(page, "7");
   await shown("Name|Column 1|Column 2", "|1|", "|2|", "|3|", "|45|", "|7*|");
+  await press(page, "Enter", "Backspace", "8");
+  await shown("Name|Column 1|Column 2", "|1|", "|2|", "|3|", "|45|", "|8*|");
 });
 
 test("a column is named by keys from its name, where letters write over none of its cells, and by a double click", async () => {

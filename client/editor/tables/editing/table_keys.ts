@@ -41,8 +41,11 @@ export class TableKeys {
       return true;
     }
     if (block.readOnly) return false;
-    if (key === "Delete" || key === "Backspace") void block.edits.clear();
-    else if (key === "Enter" && shiftKey) return this.move(place, [-1, 0], false);
+    if (key === "Delete" || key === "Backspace") {
+      // Who has deleted the last value writes another one there.
+      if (focus.goesOnBelow) block.select(place);
+      void block.edits.clear();
+    } else if (key === "Enter" && shiftKey) return this.move(place, [-1, 0], false);
     else if (key === "Enter" && focus.goesOnBelow) this.addRowBehind(place, place.columnId);
     else if (key === "Enter" || key === "F2") {
       if (focus.isColumn) block.edits.openColumn(place.columnId);
