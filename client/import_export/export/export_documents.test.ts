@@ -10,7 +10,7 @@ import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
-import { FieldLocation, SearchPortalViewType, ZibType } from "#client/records/stored_codes.ts";
+import { EmbeddedSearchKind, FieldLocation, SearchPortalViewType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { docxFormatter } from "./docx_formatter.ts";
@@ -69,6 +69,9 @@ test("lines of elsewhere stand in Markdown like others, and below a sign in a te
   const write = (formatter: TreeFormatter) =>
     formatZibTree(zib("doc"), formatter, { knowledgeBaseId: zib("doc").owner });
   expect(await write(markdownFormatter)).toBe("# doc\n\n- a\n- shown\n- b\n");
+  // What names the document elsewhere is none of its lines.
+  await zib("portal").update({ [ZibFieldKeys.EMBEDDED_SEARCH_ID]: EmbeddedSearchKind.TEXT_REFERENCE });
+  expect(await write(markdownFormatter)).toBe("# doc\n\n- a\n- b\n");
   expect(await write(textFormatter)).toMatch(/^a\n-+ Portal -+\n {4}shown\nb\n$/);
 });
 

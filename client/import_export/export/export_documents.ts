@@ -310,8 +310,14 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     // What is only read, and often sent to others, says no more of a line than the document does.
     const showsAll = zib === root || formatter.hasCards;
     if (!showsAll) await Promise.all(children.map((child) => child.getSlotThisRepresentsAsync()));
+    // Lines of other documents that name this one: among its own, nobody could tell them apart.
+    const isAboutIt = (child: ZibObject) =>
+      formatter.hasNoPortals && child[ZibFieldKeys.EMBEDDED_SEARCH_ID] && !child.isTableView();
     const isHidden = (child: ZibObject) =>
-      child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] || isElsewhere(child) || (!showsAll && isUnseenValue(child));
+      child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] ||
+      isElsewhere(child) ||
+      isAboutIt(child) ||
+      (!showsAll && isUnseenValue(child));
     const shown = children.filter((child) => !isHidden(child));
     // Where lines stand side by side, other programs have them below each other.
     const isPlace = zib.isPortal()
