@@ -474,6 +474,18 @@ test("cells from a spreadsheet become a table, and a copy of that a table of its
   await page.locator(".outline-table-cell .mark-bold", { hasText: "3" }).waitFor();
 });
 
+test("a list of names becomes the names of rows, and none in the midst of a name", async () => {
+  await beginTable("Guests");
+  await paste(page, { "text/plain": "Anna\nBen\nCarla\nDora" });
+  await shown("Name|Column 1|Column 2", "Anna||", "Ben||", "Carla||", "Dora*||");
+  await paste(page, { "text/plain": "Emil\n\nFranz", "text/html": "<p>Emil</p><p></p><p><b>Franz</b></p>" });
+  await shown("Name|Column 1|Column 2", "Anna||", "Ben||", "Carla||", "Emil||", "Franz*||");
+  await press(page, "F2");
+  await paste(page, { "text/plain": "Gerd\nHans" });
+  await page.getByText("Cannot paste multiple Zibs into table header cells.").waitFor();
+  await shown("Name|Column 1|Column 2", "Anna||", "Ben||", "Carla||", "Emil||", "Franz*||");
+});
+
 async function beginTableWithDay(name: string): Promise<void> {
   await beginTable(name);
   await page.getByText("Column 1").click();

@@ -36,6 +36,11 @@ export class KeptPlace {
     return !this.line.isDisposed && this.line.core.text === this.items;
   }
 
+  /** Nothing is left beside what is pasted there. */
+  get isWholeText(): boolean {
+    return this.isUntouched && this.to - this.from === this.line.core.length;
+  }
+
   removeSelectedText(): void {
     const { core } = this.line;
     if (this.isUntouched) deleteRange(core, core.selectionAt(this.from, this.to));

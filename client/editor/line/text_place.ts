@@ -1,3 +1,5 @@
+import type { RichText } from "#client/records/rich_text.ts";
+
 /**
  * What commands and pastes bring to a text, besides words. "lines": several at once. "divider": also columns, which stand beside
  * a line as well.
@@ -20,6 +22,8 @@ export interface TextPlace {
   /** The page around it. There is none in the trash and in what others have shared. */
   document?: string;
   holds: ReadonlySet<Brought>;
+  /** Of a name in a table, which is one line: several texts take its place and those below it. */
+  fillDown?(texts: readonly RichText[]): Promise<void>;
 }
 
 /** A line that was found lives elsewhere, and so would what is put beside it. */

@@ -548,6 +548,7 @@ export class TableBlock implements OutlineBlock {
       onKeyDown: (event) => this.keys.onTyping(event, place, isReplacing),
       onLeave: (direction) => this.keys.leaveText(direction, place),
       onPaste: (paste) => this.clipboard.pasteWhileTyping(paste, place),
+      onNames: (names) => this.clipboard.pasteNames(names, place),
     });
     this.live = live;
     const { anchor = END_OF_LINE, focus = anchor } = outline.focus.props ?? {};

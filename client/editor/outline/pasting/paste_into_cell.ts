@@ -79,13 +79,13 @@ async function insertWords(
 }
 
 /** Each line in a row of its own, without the signs of a list. */
-function wordsOfLines(lines: readonly CopiedLine[]): RichText {
-  const rowsOf = (line: CopiedLine): RichText[] => [
-    ...rowsAsLines(line).map((row) => [...wordsOfLine(row), ...(row.kind?.sidePicture ?? [])]),
-    ...line.children.flatMap(rowsOf),
-  ];
-  return lines.flatMap(rowsOf).flatMap((row, at) => (at > 0 ? ["\n", ...row] : row));
-}
+const wordsOfLines = (lines: readonly CopiedLine[]): RichText =>
+  lines.flatMap(rowsOfLine).flatMap((row, at) => (at > 0 ? ["\n", ...row] : row));
+
+const rowsOfLine = (line: CopiedLine): RichText[] => [
+  ...rowsAsLines(line).map((row) => [...wordsOfLine(row), ...(row.kind?.sidePicture ?? [])]),
+  ...line.children.flatMap(rowsOfLine),
+];
 
 /** Of lines that were copied here, for what knows nothing but plain texts. */
 export function wordsOfCopiedLines(paste: LinePaste, knowledgeBaseId: string): string | undefined {
@@ -93,7 +93,7 @@ export function wordsOfCopiedLines(paste: LinePaste, knowledgeBaseId: string): s
   return own && richTextToString(wordsOfLines(own.lines), { knowledgeBaseId });
 }
 
-/** Where there can be no list they become one text, but not in a name: that is one line. */
+/** Where there can be no list they become one text, but not within a name. In place of a whole name come several, one below the other. */
 export async function addLinesToCell(
   added: PastedIntoCell,
   outline: HierarchyEditorTreeController,
@@ -101,12 +101,17 @@ export async function addLinesToCell(
 ): Promise<void> {
   const { isPasteWanted } = await loadPastedLines();
   const { cut, lines, origin, selected = [] } = added;
-  const { cell, holds, text: textOfPlace } = place.line.inputs.place!;
+  const { cell, fillDown, holds, text: textOfPlace } = place.line.inputs.place!;
   if (!holds.has("lines") && textOfPlace?.half !== "key") {
     await insertWords(added, outline, place);
     return;
   }
   if (!holds.has("lines")) {
+    if (fillDown && place.isWholeText) {
+      if (cut) cutStays(cut);
+      await fillDown(lines.flatMap(rowsOfLine).filter(isFilled));
+      return;
+    }
     const text = translate("Cannot paste multiple Zibs into table header cells.");
     if (countLines(lines) > 1) toast.error(text, { id: "lines-in-header" });
     return;
@@ -128,6 +133,8 @@ export async function addLinesToCell(
     await listsInCells().add({ lines, move }, outline, place);
   });
 }
+
+const isFilled = (text: RichText) => text.some((item) => typeof item !== "string" || item.trim() !== "");
 
 interface PastedIntoCell {
   lines: readonly CopiedLine[];

@@ -13,6 +13,7 @@ import { pasteIntoCell } from "#client/editor/outline/pasting/paste_into_cell.ts
 import { pasteAs, pasteKindOfKey } from "#client/editor/outline/pasting/paste_kinds.ts";
 import { pastePluginsFor } from "#client/editor/outline/pasting/paste_plugins.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { CellPlace } from "../cell_places.ts";
@@ -30,6 +31,8 @@ export interface LiveCellOptions {
   onKeyDown(event: KeyboardEvent): boolean;
   onLeave(direction: "up" | "down" | "back" | "forward"): boolean;
   onPaste(paste: LinePaste): boolean;
+  /** Several names were pasted. */
+  onNames(names: readonly RichText[]): Promise<void>;
 }
 
 const heldByHeader: ReadonlySet<Brought> = new Set(["picture", "reference"]);
@@ -99,6 +102,7 @@ export class LiveCell {
       ...(field === "key" && !isHeader && { note: place.rowId }),
       ...(!isHeader && { cell: place }),
       document: this.outline.documentId,
+      ...(field === "key" && { fillDown: (names) => this.options.onNames(names) }),
       holds: isHeader ? heldByHeader : (heldByType[type] ?? heldByOthers),
     };
   }

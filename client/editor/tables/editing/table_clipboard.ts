@@ -163,6 +163,13 @@ export class TableClipboard {
     return true;
   }
 
+  /** One below the other, as cells of a spreadsheet come. */
+  async pasteNames(names: readonly RichText[], place: CellPlace): Promise<void> {
+    this.block.select(place);
+    const cells = names.map((written) => [{ plain: RichTextStore.toStringWithoutMedia(written), written }]);
+    await this.paste(cells, undefined, undefined);
+  }
+
   private copy(data: DataTransfer, isCut: boolean): void {
     const { notes, place, selectedCells: places } = this.block;
     if (places.length === 0 || !this.areRead(places.map((row) => row[0]!.rowId))) return;
