@@ -803,7 +803,7 @@ test("days are typed into selected cells and into open calendars, and the arrow 
   await beginTable("Deeds");
   await press(page, "ArrowRight", "ArrowUp", "Enter");
   await choose("Type", "Date");
-  await press(page, "ArrowDown", "3 may 1791", "Enter", "ArrowDown", "12 march 1799", "Tab", "500", "Enter");
+  await press(page, "ArrowDown", "3 may 1791", "Enter", "12 march 1799", "Tab", "500", "Enter");
   await shown("Name|Column 1|Column 2", "|May 3rd, 1791|", "|March 12th, 1799|500", "||*");
   await press(page, "ArrowLeft", "Enter", "6 june 1801");
   // A press beside it takes the words, too.
@@ -811,14 +811,17 @@ test("days are typed into selected cells and into open calendars, and the arrow 
   await press(page, "Tab", "Enter", "ArrowRight", "Enter");
   await shown("Name|Column 1|Column 2", "|May 4th, 1791*|", "|March 12th, 1799|500", "|June 6th, 1801|");
   // What is no day stays as it was written, and can be corrected.
-  await press(page, "ArrowDown", "c. 1450", "Tab", "ArrowLeft", "ArrowDown", "May 1756", "Enter");
+  await press(page, "ArrowDown", "c. 1450", "Enter", "May 1756", "Enter");
   await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450|500", "|May 1756*|");
   await press(page, "ArrowUp", "Enter", " AD", "Enter");
-  await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450 AD*|500", "|May 1756|");
-  await press(page, "Enter", "?", "Escape", "Enter", "Enter");
-  await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450 AD*|500", "|May 1756|");
-  await press(page, "ArrowDown", "05/1756", "Enter", "ArrowUp", "Enter", "Control+a", "Backspace", "Enter");
-  await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|*|500", "|05/1756|");
+  await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450 AD|500", "|May 1756*|");
+  await press(page, "ArrowUp", "Enter", "?", "Escape", "Enter", "Enter");
+  await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450 AD|500", "|May 1756*|");
+  // An emptied field has neither.
+  await press(page, "Enter", "Control+a", "Delete", "Enter");
+  await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450 AD|500", "|*|");
+  await press(page, "05/1756", "Enter");
+  await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450 AD|500", "|05/1756*|");
   // Escape gives up the words in a filter, and not the filter.
   await page.locator(".outline-table-bar").getByText("Filter").click();
   const filter = page.getByRole("dialog");

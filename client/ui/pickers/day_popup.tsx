@@ -16,16 +16,18 @@ interface DayPopupProps {
   typed?: string;
   /** Closes it, too. */
   onChange(day: Date): void;
-  /** Where words may stay that are no day, or be deleted. Closes it, too. */
+  /** Where words may stay that are no day, or nothing. Closes it, too. */
   onWords?(words: string): void;
   onClose(): void;
   /** Tab leads on from the field. */
   onTab?(direction: 1 | -1): void;
+  /** So does Enter, behind words. */
+  onEnter?(): void;
 }
 
 /** A day that is typed in words or picked from a calendar. Words count also when somebody goes on elsewhere; only Escape gives them up. */
 export function DayPopup(props: DayPopupProps): ReactElement {
-  const { anchor, value, typed, onChange, onWords, onClose, onTab } = props;
+  const { anchor, value, typed, onChange, onWords, onClose, onTab, onEnter } = props;
   const content = useRef<HTMLDivElement>(null);
   const [words, setWords] = useState(props.words);
   /** A field may be left for the calendar beside it: they count only in the end. */
@@ -44,15 +46,17 @@ export function DayPopup(props: DayPopupProps): ReactElement {
     if (!isGivenUp.current && field instanceof HTMLElement && content.current?.contains(field)) field.blur();
     const { current: kept } = typedWords;
     // Who has begun with a letter, and deleted it, wants to change nothing.
-    const isMeant = kept || (kept === "" && props.words && !typed);
+    const isMeant = kept || (kept === "" && !typed && (value || props.words));
     end(() => (isMeant && onWords && !isGivenUp.current ? onWords(kept) : onClose()));
   };
-  const onEnter = (event: KeyboardEvent) => {
+  const takeWords = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.nativeEvent.isComposing || !onWords) return;
     if (!(event.target instanceof HTMLInputElement)) return;
     event.preventDefault();
     event.stopPropagation();
+    const isFilled = event.target.value.trim() !== "";
     leave();
+    if (isFilled) onEnter?.();
   };
   return (
     <Popup
@@ -68,10 +72,10 @@ export function DayPopup(props: DayPopupProps): ReactElement {
         onTab(event.shiftKey ? -1 : 1);
       }}
     >
-      <div ref={content} onKeyDownCapture={onEnter} className="flex flex-col gap-2 p-2">
+      <div ref={content} onKeyDownCapture={takeWords} className="flex flex-col gap-2 p-2">
         <DateField
           aria-label={translate("Date")}
-          value={value && !words ? toDayText(value) : ""}
+          value={value && words === undefined ? toDayText(value) : ""}
           words={words}
           after={toDayText(today())}
           typed={typed}

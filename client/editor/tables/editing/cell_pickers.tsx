@@ -132,6 +132,7 @@ function DayPicker({ cells, places, anchor, typed, onClose }: PickerProps): Reac
       onChange={(day) => void write(() => pageOf(day))}
       onWords={(words) => void write(async () => (words ? [words] : []))}
       onTab={cells.goOn && ((direction) => cells.goOn!(places[0]!, direction))}
+      onEnter={() => cells.goDown?.(places[0]!)}
     />
   );
 }

@@ -24,6 +24,8 @@ export interface ChosenCells {
   left?(place: CellPlace): void;
   /** Tab leads to the next value. */
   goOn?(place: CellPlace, direction: 1 | -1): void;
+  /** Enter behind typed words leads to the one below. */
+  goDown?(place: CellPlace): void;
 }
 
 export function cellsOfTable(block: TableBlock): ChosenCells {
@@ -44,6 +46,8 @@ export function cellsOfTable(block: TableBlock): ChosenCells {
       if (isSamePlace(block.focus?.place, place)) block.select(place);
     },
     goOn: (place, direction) => keys.goOn(place, direction),
+    // What was chosen may still be on its way.
+    goDown: (place) => keys.goDown(place, true),
   };
 }
 

@@ -120,14 +120,19 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
       cells.goOn?.(place!, isBack ? -1 : 1);
     }
   };
+  /** Behind typed words, the next ones are those of the cell below. */
+  const onEnter = (choice: Choice | undefined) => {
+    void choose(choice);
+    if (!isMulti && query.trim() && choice) cells.goDown?.(place!);
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     const isAtEnd = active === { ArrowUp: 0, ArrowDown: choices.length - 1 }[event.key];
     const next = isAtEnd ? active : moveActiveIndex(event.key, active, choices.length);
     if (next !== undefined) setActive(next);
     else if (event.key === "Enter" && (event.ctrlKey || event.metaKey))
-      void choose(choices.find((choice) => "name" in choice) ?? choices[active]);
-    else if (event.key === "Enter") void choose(choices[active]);
+      onEnter(choices.find((choice) => "name" in choice) ?? choices[active]);
+    else if (event.key === "Enter") onEnter(choices[active]);
     else if (event.key === "Tab") onTab(event.shiftKey);
     else if (event.key === "Backspace" && query === "" && chosen.length > 0) {
       const last = chosen.at(-1);

@@ -123,11 +123,11 @@ export class TableKeys {
    * Below the last name comes another row: the next name would take the place of this one. Below other values it comes with the next
    * one: who has filled a column to its end wants no more rows.
    */
-  private goDown(place: CellPlace): void {
+  goDown(place: CellPlace, isFilled = this.block.notes.textOf(place).length > 0): void {
     const { block } = this;
     const { grid } = block.notes;
     const next = stepFrom(grid, place, 1, 0);
-    const isLast = !next && block.notes.textOf(place).length > 0;
+    const isLast = !next && isFilled;
     if (isLast && place.columnId === grid.columns[0]) this.addRowBehind(place);
     else block.select(next ?? place, undefined, { goesOnBelow: isLast });
   }
