@@ -52,10 +52,13 @@ const copy = () =>
 test("a grid is typed into like a spreadsheet, and undo leads back to where each step was made", async () => {
   await writeDocument(page, "Grid", "/grid");
   await page.getByText("Simple Table").waitFor();
-  await press(page, "Enter", "name", "Tab", "age", "Enter", "7", "Enter");
-  await shown("name|age|", "|7|", "|*|", "||");
-  await press(page, "ArrowUp", "8", "Escape", "Control+z");
-  await shown("name|age|", "|7*|", "||", "||");
+  await press(page, "Enter", "name", "Tab", "age", "Enter", "ann", "Tab", "7", "Enter");
+  await shown("name|age|", "ann|7|", "*||", "||");
+  await press(page, "ArrowUp", "ArrowRight", "8", "Escape", "Control+z");
+  await shown("name|age|", "ann|7*|", "||", "||");
+  // Beside names that are there already, one fills in a column.
+  await press(page, "Escape", "ArrowLeft", "ArrowUp", "Tab", "age", "Enter");
+  await shown("name|age|", "ann|7*|", "||", "||");
 });
 
 test("cells that are cut go where they are pasted", async () => {
@@ -512,7 +515,7 @@ test("the steps to a card are shown in a line, and not to somebody who fills in 
   const guide = page.getByRole("note", { name: "Descriptor Cards" });
   await guide.waitFor();
   await page.locator(".outline-table-cell", { hasText: "rent" }).click();
-  await press(page, "Tab", "Tab", "450", "Enter", "ArrowUp", "F2", "0");
+  await press(page, "Tab", "Tab", "450", "Enter", "ArrowUp", "End", "F2", "0");
   await expect.poll(async () => (await cells())[1]).toBe("rent|June 15th, 2026|4500*");
   expect(await guide.count()).toBe(0);
 });
@@ -721,7 +724,7 @@ test("what is composed of several keys comes whole into cells and into new rows,
   await compose("´", "á");
   await press(page, "rbol", "Tab");
   await compose("に", "日本");
-  await press(page, "Enter", "ArrowDown", "ArrowLeft", "ArrowLeft", "ana", "Enter");
+  await press(page, "Enter", "ArrowDown", "ana", "Enter");
   // The row is still being made.
   await compose("´", "Á");
   await press(page, "ngel", "Enter", "zo");
@@ -804,8 +807,8 @@ test("days are typed into selected cells and into open calendars, and the arrow 
   await press(page, "ArrowRight", "ArrowUp", "Enter");
   await choose("Type", "Date");
   await press(page, "ArrowDown", "3 may 1791", "Enter", "12 march 1799", "Tab", "500", "Enter");
-  await shown("Name|Column 1|Column 2", "|May 3rd, 1791|", "|March 12th, 1799|500", "||*");
-  await press(page, "ArrowLeft", "Enter", "6 june 1801");
+  await shown("Name|Column 1|Column 2", "|May 3rd, 1791|", "|March 12th, 1799|500", "|*|");
+  await press(page, "Enter", "6 june 1801");
   // A press beside it takes the words, too.
   await page.locator(".outline-table-body .outline-table-cell").first().click();
   await press(page, "Tab", "Enter", "ArrowRight", "Enter");

@@ -3,7 +3,7 @@ import { waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
 import { pressInTurn } from "#client/ui/focus/held_keys.ts";
 import { isSign, letterOfKey } from "#client/ui/focus/key_letter.ts";
-import { type CellPlace, nextInOrder, stepFrom } from "../cell_places.ts";
+import { type CellPlace, isSamePlace, nextInOrder, stepFrom } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isTyped } from "../view/cell_drawing.ts";
 
@@ -16,6 +16,9 @@ const steps: Readonly<Record<string, readonly [down: number, right: number]>> = 
 
 /** The keys of a spreadsheet. Each function answers whether the key is dealt with. */
 export class TableKeys {
+  /** Where Tab has led in a row, and the column from which it came: Enter goes back there, as in a spreadsheet. */
+  private tabbed: { to: CellPlace; fromColumn: string } | undefined;
+
   constructor(private readonly block: TableBlock) {}
 
   /** While cells are selected. */
@@ -114,9 +117,16 @@ export class TableKeys {
   goOn(place: CellPlace, direction: 1 | -1): boolean {
     const { block } = this;
     const next = nextInOrder(block.notes.grid, place, direction);
+    const isInRow = direction > 0 && next?.rowId === place.rowId;
+    this.tabbed = isInRow ? { to: next, fromColumn: this.firstColumnTyped(place) } : undefined;
     if (next) block.select(next);
     else if (direction > 0 && !block.readOnly) this.addRowBehind(place);
     return true;
+  }
+
+  /** In which somebody has begun who goes through a row by Tab. */
+  private firstColumnTyped(place: CellPlace): string {
+    return this.tabbed && isSamePlace(this.tabbed.to, place) ? this.tabbed.fromColumn : place.columnId;
   }
 
   /**
@@ -125,10 +135,16 @@ export class TableKeys {
    */
   goDown(place: CellPlace, isFilled = this.block.notes.textOf(place).length > 0): void {
     const { block } = this;
-    const { grid } = block.notes;
-    const next = stepFrom(grid, place, 1, 0);
-    const isLast = !next && isFilled;
-    if (isLast && place.columnId === grid.columns[0]) this.addRowBehind(place);
+    const { notes } = block;
+    const { grid } = notes;
+    const columnId = this.firstColumnTyped(place);
+    const below = stepFrom(grid, place, 1, 0);
+    const begun = below && { ...below, columnId };
+    // Who fills in a column beside names that are there goes on in it.
+    const isFree = begun && notes.hasCellsOf([begun.rowId]) && notes.textOf(begun).length === 0;
+    const next = isFree ? begun : below;
+    const isLast = !below && isFilled;
+    if (isLast && columnId === grid.columns[0]) this.addRowBehind(place);
     else block.select(next ?? place, undefined, { goesOnBelow: isLast });
   }
 
