@@ -25,6 +25,7 @@ test.each<[FieldType, SortDirection, (RichTextItem[] | undefined)[], string]>([
   [FieldType.TEXT, DESCENDING, [["9"], ["-3"], ["10.5"]], "cab"],
   [FieldType.CHECKBOX, ASCENDING, [undefined, ["No"], ["Yes"]], "cab"],
   [FieldType.CHECKBOX, DESCENDING, [["Yes"], undefined, ["No"]], "bca"],
+  [FieldType.DATE, ASCENDING, [["c. 1450"], ["soon"], ["1399"]], "cab"],
   [FieldType.MULTI_SELECT, ASCENDING, [[to("x"), to("y")], [to("y")], [to("x")], []], "cbad"],
 ])("sorts %s columns %s", async (fieldType, order, values, result) => {
   expect(await sorted(fieldType, values, order)).toBe(result);

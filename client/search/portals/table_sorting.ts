@@ -111,6 +111,8 @@ const orders: Readonly<Record<ColumnKind["content"], OrderOfCell>> = {
   number: async (cell, _, text) => some(numberInText(await text(cell.value))),
   async day(cell) {
     const [first] = cell.value ?? [];
+    // "c. 1450" stands before the days of that year.
+    if (typeof first === "string") return some(/\b\d{4}\b/.exec(first)?.[0]);
     const id = RichTextStore.isRichTextZibReferenceItem(first) ? first._id : undefined;
     const document = await getZibCollection(cell.owner).findOneAsync(id);
     return some(document && dayOfDailyDocument(document));
