@@ -83,6 +83,15 @@ test("an equation of a script is a formula behind words, too", async () => {
   expect(key).toEqual([{ i: "x", block: true, text: "\\begin{align*}\na &= b\n\\end{align*}" }]);
 });
 
+test("a formula may have others among its words", async () => {
+  const [line] = await linesOfPaste(asText(String.raw`$f = \text{1 if $x_{1}>0$ or $y$}$ and $z$`));
+  expect(line!.key).toEqual([
+    { i: "x", text: String.raw`f = \text{1 if $x_{1}>0$ or $y$}` },
+    " and ",
+    { i: "x", text: "z" },
+  ]);
+});
+
 test("rows from an editor of code are a block of code, also in a language without a name here", async () => {
   const paste = (mode: string) =>
     linesOfPaste({ text: "a:\n\tb *.c", html: "", entries: { "vscode-editor-data": JSON.stringify({ mode }) } });

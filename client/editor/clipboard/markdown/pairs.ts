@@ -22,8 +22,10 @@ export function pair(open: string, close: string, read: ReadInner): Rule {
     if (!text.startsWith(open, start)) return undefined;
     const from = start + open.length;
     let closing = reading.findClosing(open, close, from);
+    const isNotClosed = () =>
+      isEscaped(text, closing) || (open === "$" && isInWordsOfFormula(text.slice(from, closing)));
     // A price may stand in a formula, and a backslash before a bracket.
-    for (let runs = 0; /[$\\]/.test(open[0]!) && closing >= 0 && isEscaped(text, closing); runs++) {
+    for (let runs = 0; /[$\\]/.test(open[0]!) && closing >= 0 && isNotClosed(); runs++) {
       if (runs === MOST_RUNS) return undefined;
       closing = reading.find(close, closing + 1);
     }
@@ -37,6 +39,12 @@ export function pair(open: string, close: string, read: ReadInner): Rule {
     });
     return items && { items, end };
   };
+}
+
+/** "\text{if $x>0$}" has a formula in the words of another one. */
+function isInWordsOfFormula(inner: string): boolean {
+  const words = inner.split(/\\(?:text[a-z]*|[fhm]box)\s*\{/);
+  return words.length > 1 && openBraces(words.at(-1)!) >= 0;
 }
 
 const isLeftOpen = (inner: string, open: string, close: string) =>
