@@ -4,7 +4,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { latexClozeIdsIn } from "#client/model/rich_text/latex_clozes.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import type { LatexElement } from "#client/records/rich_text.ts";
+import { type LatexElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -19,7 +19,8 @@ import { keyHintOf, matchesShortcutAction } from "../keys/key_bindings.ts";
 import { mayAskAi } from "../line/ai_consent.ts";
 import { setSelectionOffset } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
-import { lineAi } from "../line/needs.ts";
+import type { LinePaste } from "../line/line_inputs.ts";
+import { lineAi, pastedWords } from "../line/needs.ts";
 import { RichTextEditor3 } from "../line/rich_text_editor3.tsx";
 import { completeLatex__MAKES_AI_CALL__, type FormulaInText, fixInvalidLatex__MAKES_AI_CALL__ } from "./latex_ai.ts";
 import { nextLatexClozeId, readSource, renderLatexClozes } from "./latex_clozes.ts";
@@ -57,6 +58,13 @@ export async function showFormulaPopup(options: FormulaPopupOptions): Promise<vo
   // It has its place after the first frame.
   await new Promise(requestAnimationFrame);
   editor.current?.focus({ anchor: 0, focus: Number.POSITIVE_INFINITY });
+}
+
+/** The signs around a copied formula would be signs within the one that it comes into. */
+function sourceOfPaste(paste: LinePaste): string {
+  const [item, ...others] = paste.richText ?? [];
+  const isFormula = typeof item === "object" && item.i === RichTextElementKind.LATEX && others.length === 0;
+  return isFormula ? richTextToString([item]) : readSource(pastedWords().take(paste)).text;
 }
 
 function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEditor | null> }): ReactElement {
@@ -144,6 +152,7 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
         placeholder={"\\frac{a}{b}"}
         spellCheck={false}
         isCode={() => true}
+        codeOfPaste={sourceOfPaste}
         plugins={[() => ({ onKeyDown: (event) => onKeyDown.current(event), getDecorations: latexDecorations })]}
       />
       {suggestion && (

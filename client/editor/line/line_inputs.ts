@@ -23,6 +23,8 @@ export interface LineEditorInputs {
   place?: TextPlace;
   /** The whole text is code: no signs mean anything in it. */
   isCode?(): boolean;
+  /** What comes into that code. Without it, the words as they were copied. */
+  codeOfPaste?(paste: LinePaste): string;
   /** The field is only the value of its Zib, or only its key: no delimiter can be typed into it. */
   valueOnlyMode?: boolean;
   keyOnlyMode?: boolean;

@@ -76,7 +76,7 @@ function paste(line: LineEditor, event: Event, data: DataTransfer | null): void 
   const { core } = line;
   if (holdsNoDrawing(line, pasted)) pasteWordsOnDrawing(line, pasted);
   else if (isInCode(line)) {
-    if (pasted.text) replaceSelection(core, pastedWords().take(pasted));
+    if (pasted.text) replaceSelection(core, line.inputs.codeOfPaste?.(pasted) ?? pastedWords().take(pasted));
   } else if (takesWordsOnly(line, pasted) && pasted.text.trim()) {
     replaceSelection(core, pastedWords().take(pasted).trim().replace(/\s+/g, " "));
   } else if (!line.offer((plugin) => plugin.pasteData?.(pasted)) && !line.inputs.onPaste?.(pasted)) {
