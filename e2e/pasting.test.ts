@@ -180,6 +180,11 @@ test.each([
     "\n<x>\\sin x=\\frac{1}{y^2}\\lim_z\\left\\{ \\begin{matrix} a & \\text{if b} \\end{matrix} \\right.\\left( \\begin{matrix} 1 \\end{matrix} \\right)</>\nc",
   ],
   [
+    "functions with limits that are written as signs, and an equation with its number",
+    '<p>a</p><table class="ltx_eqn_table"><tr><td></td><td><math><munder><mo>lim sup</mo><mi>n</mi></munder></math></td><td></td><td>(3)</td></tr></table>',
+    "\na\n<x>\\limsup_n</> (3)",
+  ],
+  [
     "a form whose fields are named like its properties",
     '<p>a<img name="body"></p><form><input name="parentNode"><input name="style"><input name="nodeName">b</form>',
     "\na\nb",

@@ -17,6 +17,7 @@ import {
   headingLevelOf,
   imageOf,
   isButtonOfText,
+  isEquation,
   isHidden,
   isTableOfData,
   type ListNumbers,
@@ -80,6 +81,7 @@ interface Surroundings {
   numbers?: ListNumbers;
   keepsSpace: boolean;
   isInDataTable: boolean;
+  isInEquation?: boolean;
   /** A row of a table is one line, whatever its cells hold. */
   isInCell: boolean;
 }
@@ -141,7 +143,7 @@ class HtmlReader {
     const element = node.nodeType === Node.ELEMENT_NODE ? (node as HTMLElement) : undefined;
     const name = node.nodeName.toUpperCase();
     if (isCell(name) && outer.isInDataTable) {
-      if (element?.previousElementSibling) this.line.push(" | ");
+      if (element?.previousElementSibling) this.line.push(outer.isInEquation ? " " : " | ");
     } else if (blocks.has(name)) this.breakLine();
     const formula = element && formulaOf(element, name);
     if (formula) this.line.push(formula);
@@ -165,7 +167,10 @@ class HtmlReader {
     // A heading is bold by itself.
     if (inner.kind.headingLevel) inner.marks = without(inner.marks, RichTextMark.BOLD);
     if (name === "BLOCKQUOTE") inner.kind = { ...outer.kind, isQuote: true };
-    if (name === "TABLE") inner.isInDataTable = isTableOfData(element);
+    if (name === "TABLE") {
+      inner.isInDataTable = isTableOfData(element);
+      inner.isInEquation = isEquation(element);
+    }
     if (isCell(name)) inner.isInCell = outer.isInDataTable;
     if (name === "DD") inner.listDepth++;
     if (name === "DETAILS" && outer.item?.hasLine !== false) {
@@ -198,7 +203,8 @@ class HtmlReader {
   private readWhole(element: HTMLElement, name: string): boolean {
     if (name === "BR") this.breakLine();
     else if (name === "HR") this.addLine({ key: [], kind: { isDivider: true }, children: [] });
-    else if (name === "TABLE" && this.options.hasTables && this.here.isInDataTable) return this.readTable(element);
+    else if (name === "TABLE" && this.options.hasTables && this.here.isInDataTable && !this.here.isInEquation)
+      return this.readTable(element);
     else if (name === "IMG") {
       const image = imageOf(element as HTMLImageElement);
       if (image) this.line.push(image);

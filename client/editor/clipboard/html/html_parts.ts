@@ -119,6 +119,10 @@ export function isTableOfData(table: HTMLElement): boolean {
   return table.querySelector("td + td, th + *") !== null && table.querySelector("table, pre, h1, h2, h3, h4") === null;
 }
 
+/** Pages lay out a formula and its number with a table, of which a row is one line. */
+export const isEquation = (table: HTMLElement): boolean =>
+  table.matches(".ltx_eqn_table, [role=presentation]") && table.querySelector("math, .mwe-math-element") !== null;
+
 /** Pages show a typeset formula and keep its source out of sight. */
 export function formulaOf(element: HTMLElement, name: string): LatexElement | undefined {
   const isHolder = name === "MATH" || element.matches(formulaHolders);

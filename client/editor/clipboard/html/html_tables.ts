@@ -2,7 +2,7 @@ import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { captionOf, rowsOfTable } from "./html_lines.ts";
-import { isTableOfData } from "./html_parts.ts";
+import { isEquation, isTableOfData } from "./html_parts.ts";
 import { parsePage, parsePageInSlices } from "./inert_page.ts";
 
 const TYPE = "data-kessaro-table-type";
@@ -32,7 +32,7 @@ export function cellsOfHtml(html: string): RichText[][] | undefined {
 
 function soleTableOf(page: HTMLElement): HTMLTableElement | undefined {
   const [table, ...others] = page.querySelectorAll("table");
-  if (!table || others.length > 0 || !(isTableOfData(table) || isColumn(table))) return undefined;
+  if (!table || others.length > 0 || isEquation(table) || !(isTableOfData(table) || isColumn(table))) return undefined;
   for (const unseen of page.querySelectorAll("style, script, title")) unseen.remove();
   return page.textContent?.trim() === table.textContent.trim() ? table : undefined;
 }

@@ -7,8 +7,10 @@ export function sourceOfMath(element: Element): string {
     case "mi":
       return sourceOfName(signsOf(element), element.getAttribute("mathvariant") ?? "");
     case "mn":
-    case "mo":
       return signsOf(element);
+    // Some pages write the names of functions with limits as signs, such as "lim" and "lim sup".
+    case "mo":
+      return signsOf(element).replace(/^[a-z\s]{2,}$/i, (name) => sourceOfName(name.replace(/\s/g, ""), ""));
     case "mtext":
       return element.textContent.trim() ? `\\text{${signsOf(element, element.textContent)}}` : "\\ ";
     case "mphantom":
@@ -62,7 +64,7 @@ function signsOf(element: Element, text = element.textContent.trim()): string {
 }
 
 const functions = new Set(
-  "arccos arcsin arctan arg cos cosh cot coth csc deg det dim exp gcd hom inf ker lg lim ln log max min Pr sec sin sinh sup tan tanh".split(
+  "arccos arcsin arctan arg cos cosh cot coth csc deg det dim exp gcd hom inf ker lg lim liminf limsup ln log max min Pr sec sin sinh sup tan tanh".split(
     " ",
   ),
 );
