@@ -58,6 +58,7 @@ export function blocksOf(given: readonly string[], isFile = false): Block[] {
     const found = fences.codeAt(at) ??
       formulaAt(rows, at) ??
       equationAt(rows, at) ??
+      formulaBehindWordsAt(rows, at) ??
       (at <= lastElement ? elementOfCodeAt(rows, at) : undefined) ??
       (mayBeCode ? indentedCodeAt(rows, at) : undefined) ??
       tableAt(rows, at) ?? { blocks: [row], end: at + 1 };
@@ -175,6 +176,22 @@ function equationAt(rows: readonly string[], at: number): Found | undefined {
     return { blocks: [{ start, line, rest: row.slice(end + closing.length) }], end: at + inner.length };
   }
   return undefined;
+}
+
+const formulaBehindWords =
+  /^(.*\S)\s+((?:\$\$|\\\[)(?:\s*\\begin\{.*)?|\\begin\{(?:equation|align|gather|multline)\*?\}.*)$/;
+
+/** "It follows that \[", as scripts write it. Below these words the formula has a line of its own. */
+function formulaBehindWordsAt(rows: readonly string[], at: number): Found | undefined {
+  const [, words = "", formula = ""] = formulaBehindWords.exec(rows[at].trimEnd()) ?? [];
+  // The signs at the end may close one that the row began.
+  if (!formula || words.split("$$").length % 2 === 0) return undefined;
+  const below = partsOf(words).start.replace(/[^\s>]/g, " ") + formula;
+  const following = [below, ...rows.slice(at + 1, at + 1 + LONGEST_FORMULA_ROWS)];
+  const found = formulaAt(following, 0) ?? equationAt(following, 0);
+  // "echo $$" tells a number.
+  if (!found || (formula === "$$" && !/^[\s>]*\$\$/.test(following[found.end - 1]))) return undefined;
+  return { blocks: [words, ...found.blocks], end: at + found.end };
 }
 
 /** Text that a page shows as it stands. What follows it in its last row is left in `rows`. */

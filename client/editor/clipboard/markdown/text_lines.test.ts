@@ -133,6 +133,11 @@ test.each([
     "\n{cardDelimiter:>>} <x block:\\begin{a}\n  b \\\\[2pt]\n  \\end{a}> | c\n[[d]]",
   ],
   [
+    "formulas that begin behind words",
+    "So \\[\na\n\\]\nand $$b$$\n- c $$\\begin{d}\n  \\end{d}$$\n  e $$\n  f\n  $$\nBy \\begin{equation}\ng\n\\end{equation}\necho $$\nps $$\nkill $$",
+    "\nSo\n<x block:a>\nand <x block:b>\n  c\n    <x block:\\begin{d}\n  \\end{d}>\n    e\n    <x block:f>\nBy\n<x block:\\begin{equation*}\ng\n\\end{equation*}>\necho $$\nps $$\nkill $$",
+  ],
+  [
     "equations of a script, which have numbers and labels there",
     "So\n\\begin{equation}\\label{eq:1}\na\n\\end{equation}\n- \\begin{multline*}b \\\\ c\\end{multline*} d\n\\begin{pmatrix}\n\\begin{align}\ne",
     "\nSo\n<x block:\\begin{equation*}\na\n\\end{equation*}>\n  <x block:\\begin{gather*}b \\\\ c\\end{gather*}> d\n\\begin{pmatrix}\n\\begin{align}\ne",
