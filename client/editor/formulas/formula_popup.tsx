@@ -78,7 +78,7 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
   const latestProposal = proposal?.forText === text ? proposal : undefined;
   const isAsking = latestProposal !== undefined && latestProposal.source === undefined;
   const suggestion = latestProposal?.source !== text ? latestProposal?.source : undefined;
-  const problem = useProblem(text, block);
+  const problem = useProblem(readSource(text).text, block);
   const earlierIds = useEarlierClozeIds(zibId);
   const asked = useRef<AbortController>(undefined);
   useEffect(() => () => asked.current?.abort(), []);
@@ -90,7 +90,8 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
     const needsRow = /^\s*\\begin\{(?:equation|align|gather)\*?\}/.test(source);
     if (needsRow) setBlock(true);
     change({ ...readSource(source), ...(needsRow && { block: true }) });
-    if (source.endsWith("$$")) leave(1);
+    // "5\$$" ends with a price, and with the first of these signs.
+    if (/(?<!\\)\$\$$/.test(source)) leave(1);
   };
   const toggleBlock = () => {
     setBlock(!block);

@@ -51,9 +51,13 @@ test.each([
   expect(nextLatexClozeId(used, joins)).toBe(next);
 });
 
-test.each(["x^2", "x^2$$", "$$x^2$$", " $x^2$ ", "\\(x^2\\)", "\\[\nx^2\n\\]"])(
+test.each(["x^2", "x^2$$", "x^2$", "$$x^2$$", " $x^2$ ", "\\(x^2\\)", "\\[\nx^2\n\\]"])(
   "“%s” is a formula without its signs",
   (typed) => {
     expect(readSource(typed).text).toBe("x^2");
   },
 );
+
+test("a price in a formula ends before the signs that close it", () => {
+  expect(readSource("5\\$$$").text).toBe("5\\$");
+});
