@@ -4,19 +4,19 @@ import { type MakeAddition, type OutlineAddition, outlineAdditions } from "../ne
 import type { OutlineOnScreen } from "../outlines_on_screen.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
+/** More lines than anybody goes through while the page loads. */
+const MOST_VISITS = 20;
+
 /** What features have added to one outline on screen. Each begins when it has loaded. */
 export class MountedAdditions {
   private readonly mounted: OutlineAddition[] = [];
-  /** Where the caret was, and the text that it found there, until all have loaded: the last ones are told of it later. */
-  private visits?: [node?: EditorTreeNode, found?: RichText][] = [[]];
+  /** Where the caret was last, and the text that it found there, for what loads late. Some of it waits for hours, or for ever. */
+  private readonly visits: [node?: EditorTreeNode, found?: RichText][] = [[]];
 
   constructor(private readonly outline: OutlineOnScreen) {
-    const mounting = outlineAdditions
-      .all()
-      .map((make) => this.mount(make).catch((error) => failures().report(error, "adding to an outline")));
-    void Promise.all(mounting).then(() => {
-      this.visits = undefined;
-    });
+    for (const make of outlineAdditions.all()) {
+      this.mount(make).catch((error) => failures().report(error, "adding to an outline"));
+    }
     outline.signal.addEventListener("abort", () => {
       for (const addition of this.mounted.splice(0)) addition.dispose?.();
     });
@@ -29,13 +29,21 @@ export class MountedAdditions {
       return;
     }
     this.mounted.push(addition);
-    for (const visit of this.visits!) addition.follow?.(...visit);
+    for (const visit of this.visits) addition.follow?.(...visit);
     addition.update?.();
   }
 
   follow(node: EditorTreeNode | undefined): void {
-    this.visits?.push([node, node && this.outline.controller.texts.textOf(node.zibId).key]);
+    this.noteVisit(node);
     for (const addition of this.mounted) addition.follow?.(node);
+  }
+
+  /** Not each key in the same line. */
+  private noteVisit(node: EditorTreeNode | undefined): void {
+    const { visits } = this;
+    if (node === visits.at(-1)![0]) return;
+    visits.push([node, node && this.outline.controller.texts.textOf(node.zibId).key]);
+    if (visits.length > MOST_VISITS) visits.shift();
   }
 
   update(): void {
