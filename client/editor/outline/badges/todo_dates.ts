@@ -49,7 +49,8 @@ export class TodoDates extends CaretBadge<FoundDates> {
     if (controller.isTravelling || controller.writes.isIdle) return;
     // The command that makes it a to-do may still be on its way.
     await controller.writes.last;
-    if (isNew()) await takeTodoDates(controller, node);
+    // Who has come back meanwhile may still write on.
+    if (node.zibId !== this.node?.zibId && isNew()) await takeTodoDates(controller, node);
   }
 
   /** Who looks something up in the middle of a sentence goes on with it. */
