@@ -6,6 +6,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
 import { ZibFieldKeys as Z } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { orAfter, sleep } from "#client/runtime/waiting/sleep.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
 import { topLevelField } from "#client/storage/documents/nested_fields.ts";
@@ -36,6 +37,8 @@ const MINUTE_MS = 60_000;
 const ON_THE_WAY_MS = MINUTE_MS;
 /** Words are looked for in the whole index: not after each key. */
 const WORDS_DELAY_MS = 1000;
+/** During an import that takes minutes. Most of what was written is found before, and the rest behind it. */
+const LONGEST_INDEXING_MS = 5000;
 const IMPORT_MS = 2000;
 
 /**
@@ -52,7 +55,8 @@ export class LivePortals {
   /** Whose rows were written since the last news of other devices. */
   private readonly writtenPortals = new Set<string>();
   private isScheduled = false;
-  private wordsTimer?: ReturnType<typeof setTimeout>;
+  private haveWordsChanged = false;
+  private isSearchingForWords = false;
   private manyTimer?: ReturnType<typeof setTimeout>;
   private manyAt = 0;
   /** Filled while it listens. */
@@ -175,7 +179,7 @@ export class LivePortals {
       else if (!areMany) portal.runSoon();
     }
     if (areMany) this.runAllAfterMany();
-    if (hasTexts && portals.some((portal) => !portal.interests)) this.searchForWordsAgain();
+    if (hasTexts && portals.some((portal) => !portal.interests)) void this.searchForWordsAgain();
   }
 
   /** Nothing has to run for that, and undo brings the former name back. */
@@ -207,13 +211,19 @@ export class LivePortals {
     return zibs.some((zib) => zib.isPortal() && !this.portals.has(zib._id));
   }
 
-  private searchForWordsAgain(): void {
-    this.wordsTimer ??= setTimeout(async () => {
-      this.wordsTimer = undefined;
+  private async searchForWordsAgain(): Promise<void> {
+    this.haveWordsChanged = true;
+    if (this.isSearchingForWords) return;
+    this.isSearchingForWords = true;
+    while (this.haveWordsChanged) {
+      await sleep(WORDS_DELAY_MS);
+      this.haveWordsChanged = false;
       // The last edit may just have been made. Looked for now, it would be found as it was, and nobody would look again.
-      await waitForSearchToFlush(this.knowledgeBaseId).catch(reportFailure);
+      const indexing = waitForSearchToFlush(this.knowledgeBaseId).catch(reportFailure);
+      await orAfter(LONGEST_INDEXING_MS, indexing, () => void indexing.then(() => this.searchForWordsAgain()));
       for (const portal of this.watched()) if (!portal.interests) portal.runSoon();
-    }, WORDS_DELAY_MS);
+    }
+    this.isSearchingForWords = false;
   }
 
   private onMinute(): void {
