@@ -102,15 +102,19 @@ async function storeUnlessRefused(): Promise<boolean> {
   try {
     for (;;) {
       const startedAt = performance.now();
+      const hadMore = hasMoreToHandOver();
       const answer = await orAfter(LONGEST_STORE_MS, isStored);
       if (answer !== undefined) return answer;
-      const hasMore = hasUnwrittenEdits() || unwrittenWork.has();
-      if (!hasMore || lastHandOverAt < startedAt) return false;
+      // Where it has just ended, its last part is still to be stored.
+      const isUnderWay = hadMore || hasMoreToHandOver();
+      if (!isUnderWay || lastHandOverAt < startedAt) return false;
     }
   } finally {
     watch?.stop();
   }
 }
+
+const hasMoreToHandOver = () => hasUnwrittenEdits() || unwrittenWork.has();
 
 /** Reactive. That of another knowledge base is no matter of this window. */
 function isDiskRefusing(): boolean {
