@@ -7,9 +7,12 @@ import { sql } from "../sqlite/sql.ts";
 import { heavyWorkerEndedEvent } from "./heavy_worker_client.ts";
 
 const LOOK_AGAIN_MS = 1000;
+/** Longer than between two keys of somebody who writes on. */
+const REST_MS = 1500;
 
 /** Called once in each window: it shows what another computer, or another copy of the application, has written to its notes. */
 export function followOtherWriters(): void {
+  addEventListener("keydown", () => (lastKeyAt = performance.now()), { capture: true });
   // Before somebody writes on old words.
   browserFocusEvents.gained.addListener(() => void lookForOtherWriters());
   // It may have ended because of them.
@@ -19,6 +22,7 @@ export function followOtherWriters(): void {
 }
 
 let lastLook = 0;
+let lastKeyAt = Number.NEGATIVE_INFINITY;
 
 /**
  * Until another copy of the application lets the notes go, soon after its last use. Not from the background: this one would then
@@ -26,8 +30,16 @@ let lastLook = 0;
  */
 async function lookForOtherWriters(): Promise<void> {
   const look = ++lastLook;
-  while ((await noticeOtherWriters()) && look === lastLook && browserFocusEvents.flag.triggered)
+  await untilTypingRests();
+  while (look === lastLook && (await noticeOtherWriters()) && browserFocusEvents.flag.triggered) {
     await sleep(LOOK_AGAIN_MS);
+    await untilTypingRests();
+  }
+}
+
+/** The browser drops what is pressed in the moment in which a page is loaded anew. */
+async function untilTypingRests(): Promise<void> {
+  for (let rest = 0; (rest = lastKeyAt + REST_MS - performance.now()) > 0; ) await sleep(rest);
 }
 
 /**
