@@ -15,12 +15,20 @@ export interface PlanState<T> {
 }
 
 const LONGEST_WAIT_MS = 30_000;
+/** An import, or a disk that takes nothing, may keep them for minutes. Who has waited once does not wait again at each answer. */
+let areCardsLate = false;
 
 /** Notes that were just pasted get their cards a moment later, and a plan without them would ask for too little each day. */
 export async function untilCardsAreMade(): Promise<void> {
+  if (areCardsLate) return;
   // Whoever makes them has told of a failure.
   const made = waitUntilFinishedAllConsumerJobs().catch(() => {});
-  await orAfter(LONGEST_WAIT_MS, made);
+  await orAfter(LONGEST_WAIT_MS, made, () => {
+    areCardsLate = true;
+    void made.then(() => {
+      areCardsLate = false;
+    });
+  });
 }
 
 /**
