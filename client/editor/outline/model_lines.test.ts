@@ -756,6 +756,26 @@ test("the first of the lines that are cut into an empty title is the title, with
   expect(zib("a1").getIsCardItem()).toBe(true);
 });
 
+test("a quotation or a table that is cut into an empty title stands below it", async () => {
+  setCurrentKnowledgeBaseId(zib("doc").owner);
+  await zib("b").addPowerupByCode(BuiltInPowerupCode.HTMLHighlight);
+  await zib("b").setHighlightColor("Red");
+  const table = await createBlankTable(zib("doc"), 1, false);
+  await table.update({ key: ["Tasks"] });
+  await expect.poll(() => outline.tree.nodesOf(table._id).length).toBe(1);
+  await zib("doc").updateZibProperties({ key: [] });
+  // Only a window could copy again what was not read yet.
+  Object.assign(outline.clipboard, { isCopyingAgain: true });
+  for (const id of ["b", table._id]) {
+    const cut = copied([id], true);
+    outline.focusOnChild("doc", "doc");
+    outline.clipboard.paste(cut);
+    await expect.poll(() => outline.nodesAsList[1].zibId).toBe(id);
+    await shown();
+    expect([zib("doc").key, zib("doc").childrenZibLazy()[0]._id]).toEqual([[], id]);
+  }
+});
+
 test("a copied question keeps its options and the right one among them, and a callout its sign", async () => {
   await zib("a").setIsMultiChoiceCard(true);
   await zib("a1").setIsCardItem(true);

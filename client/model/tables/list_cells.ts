@@ -32,8 +32,11 @@ interface LineOnItsWay extends LineText {
   children: readonly unknown[];
 }
 
-/** The card of the column asks for any line of its cells, and where lines have bullets is no matter of one of them. */
-const sharedLooks: ReadonlySet<string> = new Set(["isCardItem", "hasNoBullet"]);
+/**
+ * The card of the column asks for any line of its cells, and where lines have bullets is no matter of one of them. The source of a
+ * quotation stands behind its words.
+ */
+const sharedLooks: ReadonlySet<string> = new Set(["isCardItem", "hasNoBullet", "passageId"]);
 
 /** Whether the text of a cell holds all that a copied line has. */
 export function isOnlyWords({ key, value, kind = {}, children }: LineOnItsWay): boolean {

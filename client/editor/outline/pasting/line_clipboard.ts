@@ -343,10 +343,10 @@ export function readCopied(json: string | undefined): CopiedLines | undefined {
 /** Behind a quotation stands the way to where it was marked, in the colour of the mark. */
 function withSources(lines: readonly CopiedLine[]): CopiedLine[] {
   return lines.map((line) => {
-    const { passageId, ...kind } = line.kind ?? {};
+    const { kind, key } = line;
     const children = withSources(line.children);
-    if (!passageId) return { ...line, children };
-    const key = [...line.key, " ", { i: "q", _id: passageId, pin: true } as const];
-    return { key, kind: { ...kind, highlight: undefined }, children };
+    if (!kind?.passageId) return { ...line, children };
+    const source = { i: "q", _id: kind.passageId, pin: true } as const;
+    return { key: [...key, " ", source], kind: { ...kind, highlight: undefined }, children };
   });
 }

@@ -29,7 +29,8 @@ export async function pasteCutLines(
     return;
   }
   waitingCut.end(cut);
-  const isNamed = takeDocumentName(lines.flat(), target, clipboard.parts) !== undefined;
+  // A table comes with its name, a portal with its lines: neither is a line that could be the title.
+  const isNamed = lines[0]?.length === 1 && takeDocumentName(lines.flat(), target, clipboard.parts) !== undefined;
   const nodes = zibIds.flatMap((id) => tree.getNodeForZibAndPortal(id, portalId) ?? []);
   const isReplaced = target !== tree.root && !nodes.includes(target) && edits.makesWay(target);
   const removeReplaced = async () => {
