@@ -72,7 +72,7 @@ async function insertWords(
   const words = await notes.settle({ key: wordsOfLines(lines) });
   // Numbers and addresses are nothing but words.
   const isText = place.line.inputs.place?.holds.has("reference");
-  await place.insert(isText ? words.key : [richTextToString(words.key)]);
+  await place.insert(isText ? words.key : [richTextToString(words.key, { pinsAsSeen: true })]);
   texts.endTyping();
   // Drawings get strokes of their own once the text is written.
   if (isText) void writes.whenIdle().then(() => notes.keepImages(place.zibId, words));
@@ -90,7 +90,7 @@ const rowsOfLine = (line: CopiedLine): RichText[] => [
 /** Of lines that were copied here, for what knows nothing but plain texts. */
 export function wordsOfCopiedLines(paste: LinePaste, knowledgeBaseId: string): string | undefined {
   const own = copiedLinesIn(paste, knowledgeBaseId);
-  return own && richTextToString(wordsOfLines(own.lines), { knowledgeBaseId });
+  return own && richTextToString(wordsOfLines(own.lines), { knowledgeBaseId, pinsAsSeen: true });
 }
 
 /** Where there can be no list they become one text, but not within a name. In place of a whole name come several, one below the other. */
