@@ -109,6 +109,9 @@ function ChoiceOf({ answers, change, documents, next, title }: ChoiceProps): Rea
   );
 }
 
+/** When its slide comes, and not again when the user comes back from another window in the middle of the name. */
+const selectName = (field: HTMLInputElement | null) => field?.select();
+
 function NameSlide({ answers: { documentIds, name }, change, next }: SlideProps): ReactElement {
   const documentCount = documentIds.length;
   return (
@@ -130,7 +133,7 @@ function NameSlide({ answers: { documentIds, name }, change, next }: SlideProps)
         placeholder={translate("Exam 1")}
         className="w-[420px] max-w-full"
         value={name}
-        onFocus={({ target }) => target.select()}
+        ref={selectName}
         onChange={(text) => change({ name: text })}
       />
     </SlideFrame>
@@ -146,7 +149,7 @@ function FolderExamNameSlide({ answers: { name }, change, next }: SlideProps): R
         aria-label={title}
         className="w-[420px] max-w-full"
         value={name}
-        onFocus={({ target }) => target.select()}
+        ref={selectName}
         onChange={(text) => change({ name: text })}
       />
     </SlideFrame>
