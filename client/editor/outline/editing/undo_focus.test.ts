@@ -55,8 +55,11 @@ test("undo leads to a line that has left the document, and to what was changed o
   const notes = new Map(["moved", "todo", "doc"].map((id) => [id, zibOf(id)]));
   const zibs = await import("#client/model/zib/zib_collection.ts");
   vi.spyOn(zibs, "getZibCollection").mockReturnValue({ findOneAsync: async (id: string) => notes.get(id) } as never);
-  const preview = { controller: { focus: { focusId: [{ type: FocusContext.HierarchyEditorTree, key: "trash" }] } } };
-  outlinesOnScreen.add(preview as unknown as OutlineOnScreen);
+  const trash: FocusId = [{ type: FocusContext.HierarchyEditorTree, key: "trash" }];
+  const preview = { focus: { focusId: trash }, tree: { rootId: "preview" }, notes: {} };
+  outlinesOnScreen.add({ controller: preview, view: {} } as unknown as OutlineOnScreen);
+  // Somebody has clicked what is shown there.
+  FocusManager.setFocusedElementId([...trash, { type: FocusContext.HierarchyEditorTreeZib, key: "gone" }]);
   const onPage = undoFocusOfOutlines.take();
   outlinesOnScreen.clear();
   const focusId: FocusId = [{ type: FocusContext.HierarchyEditorTree, key: "doc" }];

@@ -74,9 +74,9 @@ export const undoFocusOfOutlines = {
     ledTo = rootId;
     const isAway = rootId && outlineOfPath(path)?.controller.tree.rootId !== rootId;
     if (documentId !== rootId && isOnScreen(documentId)) showing = showInList(snapshot);
-    else if (isAway) showing = showElsewhere(snapshot);
     else if (!snapshot.isDocumentOnScreen && (atKey as FocusSnapshot | undefined)?.isDocumentOnScreen)
       showing = showChanged(writes);
+    else if (isAway) showing = showElsewhere(snapshot);
     else {
       FocusManager.restoreFocusFromGlobalUndoRedo(path, props);
       showing = followLine(snapshot);
