@@ -1,11 +1,11 @@
-import { type MouseEvent, type ReactElement, useState } from "react";
+import type { MouseEvent, ReactElement } from "react";
 import { ofSourceKind } from "#client/model/documents/sources.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { SourceKind } from "#client/records/source_kinds.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { useIsTaskCompleted } from "#client/settings/usage/record_usage.ts";
+import { recordUsage, useIsTaskCompleted } from "#client/settings/usage/record_usage.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -97,7 +97,7 @@ async function openSource(event: MouseEvent, document: ZibObject, source: ZibObj
 
 /** Until the first PDF was opened, or the hint was closed. */
 function ReaderHint({ children }: { children: ReactElement }): ReactElement {
-  const [isClosed, setClosed] = useState(false);
+  const isClosed = useIsTaskCompleted("closeReaderHint");
   const hasOpenedPdf = useIsTaskCompleted("openPDF");
   if (hasOpenedPdf || isClosed) return children;
   return (
@@ -105,6 +105,8 @@ function ReaderHint({ children }: { children: ReactElement }): ReactElement {
       visible
       interactive
       placement="bottom-start"
+      // Below popups: they keep the pointer from it, so it could not be closed there.
+      className="z-20!"
       label={
         <div className="w-[200px]">
           <div className="flex items-center justify-between font-semibold">
@@ -115,7 +117,7 @@ function ReaderHint({ children }: { children: ReactElement }): ReactElement {
               label={translate("Close")}
               onClick={(event) => {
                 event.stopPropagation();
-                setClosed(true);
+                void recordUsage("closeReaderHint");
               }}
             />
           </div>
