@@ -487,6 +487,11 @@ test("a list of names becomes the names of rows, and none in the midst of a name
   await paste(page, { "text/plain": "Gerd\nHans" });
   await page.getByText("Cannot paste multiple Zibs into table header cells.").waitFor();
   await shown("Name|Column 1|Column 2", "Anna||", "Ben||", "Carla||", "Emil||", "Franz*||");
+  // Nor over the name below.
+  await press(page, "Escape", "ArrowUp", "F2", "Control+a");
+  await paste(page, { "text/plain": "Gerd\nHans" });
+  await press(page, "End", "a");
+  await shown("Name|Column 1|Column 2", "Anna||", "Ben||", "Carla||", "Emila*||", "Franz||");
 });
 
 async function beginTableWithDay(name: string): Promise<void> {

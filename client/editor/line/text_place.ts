@@ -22,8 +22,8 @@ export interface TextPlace {
   /** The page around it. There is none in the trash and in what others have shared. */
   document?: string;
   holds: ReadonlySet<Brought>;
-  /** Of a name in a table, which is one line: several texts take its place and those below it. */
-  fillDown?(texts: readonly RichText[]): Promise<void>;
+  /** Of a name in a table, which is one line: several texts take its place and those below it. Answers false where others stand there. */
+  fillDown?(texts: readonly RichText[]): Promise<boolean>;
 }
 
 /** A line that was found lives elsewhere, and so would what is put beside it. */

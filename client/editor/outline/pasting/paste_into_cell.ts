@@ -107,9 +107,8 @@ export async function addLinesToCell(
     return;
   }
   if (!holds.has("lines")) {
-    if (fillDown && place.isWholeText) {
+    if (fillDown && place.isWholeText && (await fillDown(lines.flatMap(rowsOfLine).filter(isFilled)))) {
       if (cut) cutStays(cut);
-      await fillDown(lines.flatMap(rowsOfLine).filter(isFilled));
       return;
     }
     const text = translate("Cannot paste multiple Zibs into table header cells.");

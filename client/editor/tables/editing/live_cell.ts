@@ -31,8 +31,8 @@ export interface LiveCellOptions {
   onKeyDown(event: KeyboardEvent): boolean;
   onLeave(direction: "up" | "down" | "back" | "forward"): boolean;
   onPaste(paste: LinePaste): boolean;
-  /** Several names were pasted. */
-  onNames(names: readonly RichText[]): Promise<void>;
+  /** Several names were pasted. Answers whether they have a place. */
+  onNames(names: readonly RichText[]): Promise<boolean>;
 }
 
 const heldByHeader: ReadonlySet<Brought> = new Set(["picture", "reference"]);

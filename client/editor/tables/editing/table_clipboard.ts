@@ -163,11 +163,17 @@ export class TableClipboard {
     return true;
   }
 
-  /** One below the other, as cells of a spreadsheet come. */
-  async pasteNames(names: readonly RichText[], place: CellPlace): Promise<void> {
+  /** One below the other, as cells of a spreadsheet come. Answers whether there is room: who writes in one name means no others. */
+  async pasteNames(names: readonly RichText[], place: CellPlace): Promise<boolean> {
+    const { notes } = this.block;
+    const at = notes.grid.rows.indexOf(place.rowId);
+    const below = notes.grid.rows.slice(at + 1, at + names.length).map((rowId) => ({ ...place, rowId }));
+    await this.block.readRows(below.map(({ rowId }) => rowId));
+    if (below.some((cell) => notes.textOf(cell).length > 0 || notes.listAt(cell))) return false;
     this.block.select(place);
     const cells = names.map((written) => [{ plain: RichTextStore.toStringWithoutMedia(written), written }]);
     await this.paste(cells, undefined, undefined);
+    return true;
   }
 
   private copy(data: DataTransfer, isCut: boolean): void {
