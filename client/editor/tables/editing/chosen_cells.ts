@@ -46,8 +46,10 @@ export function cellsOfTable(block: TableBlock): ChosenCells {
       if (isSamePlace(block.focus?.place, place)) block.select(place);
     },
     goOn: (place, direction) => keys.goOn(place, direction),
-    // What was chosen may still be on its way.
-    goDown: (place) => keys.goDown(place, true),
+    goDown(place) {
+      // Who has given all selected rows one value goes on with those rows. What was chosen may still be on its way.
+      if (isSamePlace(block.focus?.place, place)) keys.goDown(place, true);
+    },
   };
 }
 
