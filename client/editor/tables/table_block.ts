@@ -330,7 +330,8 @@ export class TableBlock implements OutlineBlock {
     if (!place || this.notes.grid.rows.length === 0) return;
     // Behind a word that was found there: over a selected cell, the next key would replace all its words.
     const { anchor: offset = END_OF_LINE } = this.outline.focus.props ?? {};
-    if (offset < END_OF_LINE && this.notes.cellZib(place)?._id === zibId) this.type(place, { offset });
+    if (offset < END_OF_LINE && this.notes.cellZib(place)?._id === zibId)
+      this.type(place, { offset, isCellText: true });
     else this.selectNear(place);
   }
 
