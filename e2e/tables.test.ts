@@ -750,6 +750,9 @@ test("who writes on below the last value of a column gets new rows, and who has 
   await shown("Name|Column 1|Column 2", "|1|", "|2|", "|3|", "|45|", "|7*|");
   await press(page, "Enter", "Backspace", "8");
   await shown("Name|Column 1|Column 2", "|1|", "|2|", "|3|", "|45|", "|8*|");
+  // Each row begins where the one before began.
+  await press(page, "Tab", "paid", "Enter", "9");
+  await shown("Name|Column 1|Column 2", "|1|", "|2|", "|3|", "|45|", "|8|paid", "|9*|");
 });
 
 test("a column is named by keys from its name, where letters write over none of its cells, and by a double click", async () => {

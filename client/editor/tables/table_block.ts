@@ -414,7 +414,8 @@ export class TableBlock implements OutlineBlock {
     // The name of a column may stay in sight above rows far below.
     if (hasMoved && focus.isColumn) this.bringAcross(place);
     else if (hasMoved) this.bringIntoView(place);
-    view.placeTyping(place, focus.goesOnBelow);
+    const columnId = focus.goesOnBelow ? this.keys.firstColumnTyped(place) : place.columnId;
+    view.placeTyping({ ...place, columnId }, focus.goesOnBelow);
   }
 
   /** While cells are selected. On phones and tablets a text would open the keyboard on the screen. */

@@ -49,7 +49,7 @@ export class TableKeys {
       if (focus.goesOnBelow) block.select(place);
       void block.edits.clear();
     } else if (key === "Enter" && shiftKey) return this.move(place, [-1, 0], false);
-    else if (key === "Enter" && focus.goesOnBelow) this.addRowBehind(place, place.columnId);
+    else if (key === "Enter" && focus.goesOnBelow) this.addRowBehind(place, this.firstColumnTyped(place));
     else if (key === "Enter" || key === "F2") {
       if (focus.isColumn) block.edits.openColumn(place.columnId);
       else block.edits.open(place);
@@ -125,7 +125,7 @@ export class TableKeys {
   }
 
   /** In which somebody has begun who goes through a row by Tab. */
-  private firstColumnTyped(place: CellPlace): string {
+  firstColumnTyped(place: CellPlace): string {
     return this.tabbed && isSamePlace(this.tabbed.to, place) ? this.tabbed.fromColumn : place.columnId;
   }
 
@@ -148,10 +148,10 @@ export class TableKeys {
     else block.select(next ?? place, undefined, { goesOnBelow: isLast });
   }
 
-  /** What was pressed or pasted comes into a new row, in the same column. */
+  /** What was pressed or pasted comes into a new row, in the column where this one was begun. */
   goOnBelow(input: KeyboardEvent | DataTransfer): void {
     const { place } = this.block.focus!;
-    this.addRowBehind(place, place.columnId);
+    this.addRowBehind(place, this.firstColumnTyped(place));
     pressInTurn([input]);
   }
 
