@@ -251,6 +251,12 @@ export class TableNotes {
     return (id && this.outline.texts.textOf(id)[this.fieldOf(place)]) || [];
   }
 
+  /** Neither words nor lines stand there, and somebody can write some. */
+  isFree(place: CellPlace): boolean {
+    const isBlank = this.textOf(place).length === 0 && !this.listAt(place);
+    return isBlank && this.hasCellsOf([place.rowId]) && !isComputed(this.typeOf(place));
+  }
+
   lookOf(place: CellPlace): CellLook {
     const type = this.typeOf(place);
     const cell = this.cellZib(place);

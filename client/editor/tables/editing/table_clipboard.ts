@@ -169,7 +169,7 @@ export class TableClipboard {
     const at = notes.grid.rows.indexOf(place.rowId);
     const below = notes.grid.rows.slice(at + 1, at + names.length).map((rowId) => ({ ...place, rowId }));
     await this.block.readRows(below.map(({ rowId }) => rowId));
-    if (below.some((cell) => notes.textOf(cell).length > 0 || notes.listAt(cell))) return false;
+    if (!below.every((cell) => notes.isFree(cell))) return false;
     this.block.select(place);
     const cells = names.map((written) => [{ plain: RichTextStore.toStringWithoutMedia(written), written }]);
     await this.paste(cells, undefined, undefined);

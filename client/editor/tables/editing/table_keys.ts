@@ -141,8 +141,7 @@ export class TableKeys {
     const below = stepFrom(grid, place, 1, 0);
     const begun = below && { ...below, columnId };
     // Who fills in a column beside names that are there goes on in it.
-    const isFree = begun && notes.hasCellsOf([begun.rowId]) && notes.textOf(begun).length === 0;
-    const next = isFree ? begun : below;
+    const next = begun && notes.isFree(begun) ? begun : below;
     const isLast = !below && isFilled;
     if (isLast && columnId === grid.columns[0]) this.addRowBehind(place);
     else block.select(next ?? place, undefined, { goesOnBelow: isLast });
