@@ -179,7 +179,7 @@ function equationAt(rows: readonly string[], at: number): Found | undefined {
 }
 
 const formulaBehindWords =
-  /^(.*\S)\s+((?:\$\$|\\\[)(?:\s*\\begin\{.*)?|\\begin\{(?:equation|align|gather|multline)\*?\}.*)$/;
+  /^(.*\S)\s+((?:\$\$|\\\[)(?:\s*\\begin\{.*)?|\\begin(?<!(?:\$\$|\\\[)\s*\\begin)\{(?:equation|align|gather|multline)\*?\}.*)$/;
 
 /** "It follows that \[", as scripts write it. Below these words the formula has a line of its own. */
 function formulaBehindWordsAt(rows: readonly string[], at: number): Found | undefined {
@@ -189,8 +189,10 @@ function formulaBehindWordsAt(rows: readonly string[], at: number): Found | unde
   const below = partsOf(words).start.replace(/[^\s>]/g, " ") + formula;
   const following = [below, ...rows.slice(at + 1, at + 1 + LONGEST_FORMULA_ROWS)];
   const found = formulaAt(following, 0) ?? equationAt(following, 0);
+  // What ends in the same row may stand within other signs, as in "\[ \begin{align} a \end{align} \]" or in code.
+  if (!found || found.end === 1) return undefined;
   // "echo $$" tells a number.
-  if (!found || (formula === "$$" && !/^[\s>]*\$\$/.test(following[found.end - 1]))) return undefined;
+  if (formula === "$$" && !/^[\s>]*\$\$/.test(following[found.end - 1])) return undefined;
   return { blocks: [words, ...found.blocks], end: at + found.end };
 }
 

@@ -134,8 +134,8 @@ test.each([
   ],
   [
     "formulas that begin behind words",
-    "So \\[\na\n\\]\nand $$b$$\n- c $$\\begin{d}\n  \\end{d}$$\n  e $$\n  f\n  $$\nBy \\begin{equation}\ng\n\\end{equation}\necho $$\nps $$\nkill $$",
-    "\nSo\n<x block:a>\nand <x block:b>\n  c\n    <x block:\\begin{d}\n  \\end{d}>\n    e\n    <x block:f>\nBy\n<x block:\\begin{equation*}\ng\n\\end{equation*}>\necho $$\nps $$\nkill $$",
+    "So \\[\na\n\\]\nand $$b$$\n- c $$\\begin{d}\n  \\end{d}$$\n  e $$\n  f\n  $$\nBy \\begin{equation}\ng\n\\end{equation}\necho $$\nps $$\nkill $$\n\\[ \\begin{align} h \\end{align} \\]\nI \\[ \\begin{align}\nj\n\\end{align} \\]\nBetween \\begin{align} and \\end{align}",
+    "\nSo\n<x block:a>\nand <x block:b>\n  c\n    <x block:\\begin{d}\n  \\end{d}>\n    e\n    <x block:f>\nBy\n<x block:\\begin{equation*}\ng\n\\end{equation*}>\necho $$\nps $$\nkill $$\n<x block:\\begin{align} h \\end{align}>\nI\n<x block:\\begin{align}\nj\n\\end{align}>\nBetween \\begin{align} and \\end{align}",
   ],
   [
     "equations of a script, which have numbers and labels there",
