@@ -7,9 +7,11 @@ import { isNumbers, openBraces } from "../../line/input/opening_signs.ts";
 import { namedText } from "../unsettled_text.ts";
 import { isWordSign, markedText, type Reading, type Rule } from "./reading.ts";
 
-/** The characters around a pair, empty at the edges of the text. */
+/** What stands around a pair, empty at the edges of the text. */
 interface Around {
+  /** One character. */
   before: string;
+  /** Up to three. */
   after: string;
 }
 
@@ -35,7 +37,7 @@ export function pair(open: string, close: string, read: ReadInner): Rule {
     const end = closing + close.length;
     const items = read(text.slice(from, closing), marks, reading, {
       before: text[start - 1] ?? "",
-      after: text[end] ?? "",
+      after: text.slice(end, end + 3),
     });
     return items && { items, end };
   };
@@ -174,8 +176,9 @@ export const code: Rule = (reading, start, marks) => {
 
 export function formula(open: string, close: string, block: boolean): Rule {
   return pair(open, close, (inner, marks, _, { before, after }) => {
-    // "$5 and $6" are prices, "$PATH:$HOME" and "$HOME/${NAME}" are variables.
-    const goesOn = /[\d{]/.test(after) || (isWordSign(after) && !/^[_^]|\\(?!\$)/.test(inner));
+    // "$5 and $6" are prices, "$PATH:$HOME" and "$HOME/${NAME}" are variables. In "$x${{a}}" a cloze follows.
+    const isVariable = after.startsWith("{") && (inner.startsWith("{") || !/^\{\{\S/.test(after));
+    const goesOn = /^\d/.test(after) || isVariable || (isWordSign(after[0]) && !/^[_^]|\\(?!\$)/.test(inner));
     // "12$/15$" are prices, too.
     const isBehindPrice = /\d/.test(before) && !/^[\p{L}\d([{\\^_']/u.test(inner);
     // "Price ($)" may stand beside "cost ($)".

@@ -200,6 +200,7 @@ test.each([
     "<refersTo=Cell:Cell> <cId=1:one ><cId=1,b:two> <cId=1:x><clozeHint:hint>",
   ],
   ["(a,b) := {{a},{a,b}} {{x{2}}}", "(a,b) := {{a},{a,b}} <cId=1:x{2}>"],
+  [`$x\${{c1::y}}`, "<x :x><cId=1:y>"],
   ["$x^2$ costs $5 and $6, $$y$$", "<x :x^2> costs $5 and $6, <x block:y>"],
   ["![a](https://a.b/c.png =20x10)", "<i url=https://a.b/c.png,title=a,width=20,height=10:>"],
   ["\\*a\\* ~~b~~ ^^c^^", "*a* <str:b> <highlight=3:c>"],
