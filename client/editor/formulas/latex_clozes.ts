@@ -8,12 +8,13 @@ export function formulaElement(source: string, block = false): LatexElement {
 }
 
 const withSigns = /^(?:\$\$?((?:[^$\\]|\\.)+)\$?\$?|\\\((.*)\\\)|\\\[(.*)\\\])$/s;
+/** "5\$" ends with a price. */
+const closingSigns = /(?<=(?:^|[^\\])(?:\\\\)*)\$\$?$/;
 
 /** What was typed into a formula, which people may close as they have begun it. A pasted one brings its signs along. */
 export function readSource(typed: string): Pick<LatexElement, "text" | "latexClozes"> {
   const [, ...sources] = withSigns.exec(typed.trim()) ?? [];
-  const text =
-    sources.find((source) => source !== undefined)?.trim() ?? /^((?:[^\\]|\\.)*?)\$\$?$/s.exec(typed)?.[1] ?? typed;
+  const text = sources.find((source) => source !== undefined)?.trim() ?? typed.replace(closingSigns, "");
   const clozeIds = [...new Set(latexClozeIdsIn(text))];
   return { text, latexClozes: clozeIds.length > 0 ? clozeIds : undefined };
 }
