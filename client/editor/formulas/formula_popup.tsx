@@ -15,6 +15,7 @@ import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { loadTypesetter } from "#client/ui/formulas/typesetting.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
+import { isInWordsOfFormula } from "../clipboard/markdown/pairs.ts";
 import { keyHintOf, matchesShortcutAction } from "../keys/key_bindings.ts";
 import { mayAskAi } from "../line/ai_consent.ts";
 import { setSelectionOffset } from "../line/items/transforms.ts";
@@ -125,6 +126,12 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
     setSelectionOffset(editor.current!.core, 0, Number.POSITIVE_INFINITY);
     editor.current!.commands.insertText(suggestion);
   };
+  /** In "\text{if }" a formula needs its signs, unless they are there. */
+  const needsSigns = () => {
+    const { anchor: one = 0, focus: other = 0 } = editor.current!.core.selectionOffsets() ?? {};
+    const before = latestText.current.slice(0, Math.min(one, other));
+    return isInWordsOfFormula(before) && before.split("$").length % 2 === 1;
+  };
   const onKeyDown = useLatestRef((event: KeyboardEvent): boolean => {
     const { core } = editor.current!;
     const { anchor: from, focus: to } = core.selectionOffsets() ?? { anchor: 0, focus: 0 };
@@ -153,7 +160,7 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
         placeholder={"\\frac{a}{b}"}
         spellCheck={false}
         isCode={() => true}
-        codeOfPaste={sourceOfPaste}
+        codeOfPaste={(paste) => (needsSigns() ? undefined : sourceOfPaste(paste))}
         plugins={[() => ({ onKeyDown: (event) => onKeyDown.current(event), getDecorations: latexDecorations })]}
       />
       {suggestion && (

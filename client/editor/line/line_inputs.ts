@@ -24,7 +24,7 @@ export interface LineEditorInputs {
   /** The whole text is code: no signs mean anything in it. */
   isCode?(): boolean;
   /** What comes into that code. Without it, the words as they were copied. */
-  codeOfPaste?(paste: LinePaste): string;
+  codeOfPaste?(paste: LinePaste): string | undefined;
   /** The field is only the value of its Zib, or only its key: no delimiter can be typed into it. */
   valueOnlyMode?: boolean;
   keyOnlyMode?: boolean;

@@ -44,7 +44,7 @@ export function pair(open: string, close: string, read: ReadInner): Rule {
 }
 
 /** "\text{if $x>0$}" has a formula in the words of another one. */
-function isInWordsOfFormula(inner: string): boolean {
+export function isInWordsOfFormula(inner: string): boolean {
   const words = inner.split(/\\(?:text[a-z]*|[fhm]box)\s*\{/);
   return words.length > 1 && openBraces(words.at(-1)!) >= 0;
 }
