@@ -89,6 +89,21 @@ test("a list is a definition too, and so is the first that one's own concept get
   expect([empty.value, await shown(empty)]).toEqual([["A"], ["Definition: B"]]);
 });
 
+test("a private concept of the same name stays as it is", async () => {
+  const model = await openExams();
+  const notes = await model.createZib("userA", { key: ["Cells"] });
+  const diary = await model.createZib("userA", { key: ["Diary"] });
+  const secret = await model.createZib("userA", { key: ["Heart"], value: ["Is broken"] });
+  await secret.setParent(diary);
+  await secret.setDelimiterInfo("::");
+  await diary.setIsPrivate(true);
+  await model.followUp();
+  const cards = [{ ...card({ type: "concept_definition", definition: "Moves blood" }), concept: "Heart" }];
+  const [saved] = await model.saveGeneratedCards(cards, { parent: notes }, { joinsOwnConcepts: true });
+  expect([saved!.parent, saved!.value]).toEqual([notes._id, ["Moves blood"]]);
+  expect([secret.value, await secret.childrenZibAsync()]).toEqual([["Is broken"], []]);
+});
+
 async function openExams() {
   const model = await openModel(server);
   (await import("#client/cards/provide_cards.ts")).provideCards();

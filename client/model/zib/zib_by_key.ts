@@ -40,11 +40,16 @@ export async function findZibsBySingletonKey(knowledgeBaseId: string, key: strin
   return oldestFirst(await findZibsByField(knowledgeBaseId, ZibFieldKeys.SINGLETON_KEY, key));
 }
 
-/** The concepts of this name, wherever they stand, the oldest first. Capital letters don't matter. */
+/**
+ * The concepts of this name, wherever they stand, the oldest first. Capital letters don't matter. Private ones are left out: what they say
+ * would show in other notes, and what is said of them there would become private.
+ */
 export async function findConceptsWithMatchingKey(knowledgeBaseId: string, name: string): Promise<ZibObject[]> {
   await flushAllBackgroundJobs("findConceptsWithMatchingKey");
   const useIndex = ZibFieldKeys.NORMALIZED_CONCEPT_DUPLICATE_KEY_STRING;
-  return oldestFirst(await findZibsByField(knowledgeBaseId, useIndex, name.trim().toLowerCase()));
+  const found = await findZibsByField(knowledgeBaseId, useIndex, name.trim().toLowerCase());
+  await found[0]?.getTinyGraphAsync();
+  return oldestFirst(found.filter((zib) => !zib.getHasAncestorWithPrivatePowerup()));
 }
 
 /** Two callers at once get the same new Zib; those in two windows do if it is `onlyOne`. */
