@@ -181,7 +181,7 @@ interface AnswerProps
 
 function Answer(props: AnswerProps): ReactElement {
   const { accept, areRowsThere, asked, isWhole, onClose, replace, request, state, tryAgain } = props;
-  const lostCards = isWhole ? asked.countLostClozes(state.lines) : 0;
+  const lostCards = isWhole ? asked.countLostCards(state.lines) : 0;
   return (
     <>
       <MenuHeading>{request}</MenuHeading>

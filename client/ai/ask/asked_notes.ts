@@ -3,6 +3,7 @@ import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { stripCodeFences } from "#client/ai_calls/replies/partial_json.ts";
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
+import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
 import { richTextOfLine } from "#client/editor/line/line_text.ts";
 import type { LineText, SelectedText } from "#client/editor/line/needs.ts";
 import type { Place } from "#client/editor/outline/notes/notes_port.ts";
@@ -163,8 +164,16 @@ export class AskedNotes {
     return isMostlyNew ? [[present], [{ text: future.flatMap((part) => part.text), change: "added" }]] : [parts];
   }
 
-  /** How many clozes would go: their words are not in the lines that take the place of theirs. */
-  countLostClozes(reply: readonly ReplyLine[]): number {
+  /** How many cards would go: their lines are not in the reply, or the words of their clozes not in what takes the place of theirs. */
+  countLostCards(reply: readonly ReplyLine[]): number {
+    const numbersIn = (lines: readonly ReplyLine[]): (number | undefined)[] =>
+      lines.flatMap(({ number, children }) => [number, ...numbersIn(children)]);
+    const kept = new Set(numbersIn(reply));
+    const removed = [...this.byNumber].flatMap(([number, { zib }]) => (kept.has(number) ? [] : cardTypesInZib(zib)));
+    return removed.length + this.countLostClozes(reply);
+  }
+
+  private countLostClozes(reply: readonly ReplyLine[]): number {
     const lostIn = ({ number, text, children }: ReplyLine): number => {
       const below = this.countLostClozes(children);
       const known = this.byNumber.get(number ?? 0);
