@@ -54,7 +54,10 @@ test("a grid is typed into like a spreadsheet, and undo leads back to where each
   await page.getByText("Simple Table").waitFor();
   await press(page, "Enter", "name", "Tab", "age", "Enter", "ann", "Tab", "7", "Enter");
   await shown("name|age|", "ann|7|", "*||", "||");
-  await press(page, "ArrowUp", "ArrowRight", "8", "Escape", "Control+z");
+  // Who comes back to a value goes on below it.
+  await press(page, "ArrowUp", "ArrowRight", "8", "Enter");
+  await shown("name|age|", "ann|8|", "|*|", "||");
+  await press(page, "Control+z");
   await shown("name|age|", "ann|7*|", "||", "||");
   // Beside names that are there already, one fills in a column.
   await press(page, "Escape", "ArrowLeft", "ArrowUp", "Tab", "age", "Enter");

@@ -383,6 +383,7 @@ export class TableBlock implements OutlineBlock {
     }
     this.hold(true);
     const { place } = focus;
+    this.keys.noteMove(place);
     if (view.keptRow !== place.rowId) {
       view.keptRow = place.rowId;
       if (!view.cellAt(place)) view.drawRows();

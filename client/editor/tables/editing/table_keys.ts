@@ -124,6 +124,11 @@ export class TableKeys {
     return true;
   }
 
+  /** Who has gone elsewhere begins anew, also when they come back. */
+  noteMove(place: CellPlace): void {
+    if (this.tabbed && !isSamePlace(this.tabbed.to, place)) this.tabbed = undefined;
+  }
+
   /** In which somebody has begun who goes through a row by Tab. */
   firstColumnTyped(place: CellPlace): string {
     return this.tabbed && isSamePlace(this.tabbed.to, place) ? this.tabbed.fromColumn : place.columnId;

@@ -44,7 +44,8 @@ async function askForValue(block: TableBlock, places: CellPlace[], label: string
   const { openPicker } = await import("../editing/cell_pickers.tsx");
   // What they hold already stays.
   await block.readRows(places.map(({ rowId }) => rowId));
-  openPicker(cellsOfTable(block), places, anchor);
+  // The rows stay selected, wherever their selection ends.
+  openPicker({ ...cellsOfTable(block), left: undefined, goDown: undefined }, places, anchor);
 }
 
 function writeAll(block: TableBlock, places: readonly CellPlace[], text: string): Promise<void> {
