@@ -177,7 +177,8 @@ test("killed meanwhile, an import leaves nothing or all, and goes through the ne
     expect([0, FILES]).toContain(imported());
   }
   await startImport(page);
-  await page.getByText("files added").waitFor();
+  // The one that was killed may have been through.
+  await page.getByText(/\d (?:files )?added/).waitFor();
   await expect.poll(imported).toBe(FILES);
 });
 
