@@ -854,6 +854,8 @@ test("right after a start, a table is copied with the days that nobody has looke
   await press(page, "ArrowRight", "ArrowUp", "Enter");
   await choose("Type", "Date");
   await press(page, "ArrowDown", "ArrowLeft");
+  // Keys wait while the type is changed. A paste that comes from no keyboard does not.
+  await expect.poll(async () => (await cells())[1]).toBe("*||");
   // Only the last ones come on screen again.
   const rows = Array.from({ length: 100 }, (_, i) => `book ${i}\t${1900 + i}-06-15`).join("\n");
   await paste(page, { "text/plain": rows });

@@ -440,6 +440,8 @@ test("selected words are explained beside them, with what the notes say of the c
     "Enter",
     "A cell nucleus holds DNA",
   );
+  // A concept is known by its name once it is stored.
+  await page.evaluate<void>('waitUntilChangesAreStored("test")');
   await press(page, "Control+Shift+ArrowLeft", "Control+/");
   await page.getByPlaceholder("Find a command").fill("explain selection");
   await page.getByRole("option", { name: "Explain Selection" }).waitFor();
