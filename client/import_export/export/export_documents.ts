@@ -473,8 +473,9 @@ function labelsOfFootnotes(): FormatOptions["labelOfFootnote"] {
   const labels = new Map<string, string>();
   const taken = new Set<string>();
   return (noteId, own) => {
-    let label = labels.get(noteId) ?? own;
-    if (labels.has(noteId)) return label;
+    const known = labels.get(noteId);
+    if (known !== undefined) return known;
+    let label = own;
     for (let more = 1; taken.has(label); more++) label = /^\d+$/.test(own) ? `${Number(own) + more}` : `${own}-${more}`;
     taken.add(label);
     labels.set(noteId, label);

@@ -47,7 +47,7 @@ export function cellsOfTable(block: TableBlock): ChosenCells {
     },
     goOn: (place, direction) => keys.goOn(place, direction),
     goDown(place) {
-      // Who has given all selected rows one value goes on with those rows. What was chosen may still be on its way.
+      // The cell counts as filled: what was chosen may still be on its way.
       if (isSamePlace(block.focus?.place, place)) keys.goDown(place, true);
     },
   };
