@@ -240,7 +240,7 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
           );
         })}
       </fieldset>
-      <LazyDatePicker key={day.slice(0, 7)} value={parseDayText(day)} onChange={finish} />
+      <LazyDatePicker key={day.slice(0, 7)} value={parseDayText(day)} today={today()} onChange={finish} />
       <div className="flex gap-2">
         <Button size="small" onClick={() => finish(today())}>
           {translate("Today")}
