@@ -22,6 +22,14 @@ test.each([
   ],
   ["The U.S. Constitution was ", "signed", " in 1787.", "The U.S. Constitution was signed in 1787.", 26],
   ["Kinder essen z. B. ", "Äpfel", ". Und Brot.", "Kinder essen z. B. Äpfel.", 19],
+  [
+    "Ja. Nach § 823 Abs. 1 BGB (vgl. BGH, Urteil vom 2. Februar 2021) ",
+    "haftet",
+    " er. Sie",
+    "Nach § 823 Abs. 1 BGB (vgl. BGH, Urteil vom 2. Februar 2021) haftet er.",
+    61,
+  ],
+  ["Is it? No. Regulation No. 3 and Art. 6 ", "apply", ". Both do.", "Regulation No. 3 and Art. 6 apply.", 28],
 ])("the sentence around “%s|%s|%s”", (textBefore, text, textAfter, sentence, start) => {
   const found = sentenceAround({ textBefore, text, textAfter });
   expect(found).toEqual({ text: sentence, start });

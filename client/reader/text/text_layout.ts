@@ -4,7 +4,7 @@ import { cleanPdfText } from "../raster/pdf_text.ts";
 
 const SHARE_OF_FULL_LINE = 0.85;
 /** Behind the number of a list's item stands a blank, unlike in "2.5". */
-const BEGINS_ITEM = /^\s*(?:[•–]|\d{1,2}\.\s)/;
+const BEGINS_ITEM = /^\s*(?:[•–]|\d{1,2}\.\s|\p{Ll}{1,2}\)\s)/u;
 const ENDS_SENTENCE = /[.!?:][”"’)]*\s*$/;
 
 /** A place between two letters. */

@@ -1,5 +1,15 @@
-/** Not the "s" of "St Mary's.": that is no letter alone. */
-const ENDS_WITH_SHORT_FORM = /(?<![\p{L}\p{N}'’])(?:\p{L}|Mr|Mrs|Ms|Dr|Prof|St|vs|Fig|al|approx)\.\s*$/u;
+/** What ends with a full stop in the middle of a sentence. */
+const shortForms = [
+  "\\p{L}|Mr|Mrs|Ms|Dr|Prof|St|vs|Fig|al|approx|Arts?|Sec|Vol|Ch|[Pp]aras?|pp|[Cc]f",
+  "Abs|Nr|Rn|Rz|Rdnr|Ziff|Buchst|Bd|Kap|Abb|Aufl|Az|Urt|Beschl|Rspr|st|[Vv]gl|[Gg]em|bzw|sog|ca|ggf|insb|ff",
+  // "vom 2. Februar", "der 3. Senat"
+  "(?:am|vom|im|der|dem|den|des|das|zum|bis|ab|seit) \\d{1,2}",
+].join("|");
+/**
+ * One of these at the end, with the first sign of what follows: "No. 3", but not "No. It is". The "s" of "St Mary's." is no letter
+ * alone.
+ */
+const GOES_ON = new RegExp(`(?<![\\p{L}\\p{N}'’])(?:(?:${shortForms})\\.\\s*\\S|Nos?\\.\\s*\\d)$`, "u");
 const sentenceSegmenter = new Intl.Segmenter(undefined, { granularity: "sentence" });
 
 interface Range {
@@ -15,12 +25,12 @@ export function getSentenceRanges(text: string): Range[] {
   }));
 }
 
-/** The same for whoever takes a sentence with them: it doesn't end behind "Dr.", "U.S." or the first letter of a name. */
+/** The same for whoever takes a sentence with them: it doesn't end behind "Dr.", "U.S.", "§ 5 Abs." or the first letter of a name. */
 export function getWholeSentenceRanges(text: string): Range[] {
   const whole: Range[] = [];
   for (const range of getSentenceRanges(text)) {
     const last = whole.at(-1);
-    if (last && ENDS_WITH_SHORT_FORM.test(text.slice(last.start, last.end))) last.end = range.end;
+    if (last && GOES_ON.test(text.slice(last.start, last.end + 1))) last.end = range.end;
     else whole.push(range);
   }
   return whole;
