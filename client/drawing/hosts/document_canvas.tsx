@@ -7,6 +7,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { drawingToolbarPosition } from "#client/settings/toolbar_positions.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -79,6 +80,9 @@ async function rename(document: ZibObject, canvas: HTMLElement): Promise<void> {
 /** A document that has never been drawn on begins with one page, which is stored with the first change of pages. */
 const FIRST_PAGES: readonly DrawingPageInfo[] = [{ background: "blank" }];
 
+/** Who turns the pages is still on the way. */
+const WRITE_VIEW_AFTER_MS = 5000;
+
 const openCanvases = new Set<DrawingCanvasController>();
 
 const openCanvasesOf = (document: ZibObject) =>
@@ -145,6 +149,9 @@ export function openDocumentCanvas(
     if (controller.options.canChangePages) takeOfferBack = offerMissingPages(controller);
   });
   const forgetView = unwrittenWork.add({ has: () => lastView.hasChanged(), write: () => lastView.write() });
+  // Nobody closes a canvas whose computer runs out of power.
+  const viewTimer = new NamedTimer("canvas-view", () => void lastView.write(), WRITE_VIEW_AFTER_MS);
+  const stopWatchingView = controller.zoomModule.rests.addListener(() => viewTimer.startOrRestart());
   const leavePdf = layOverPdf(controller, document._id);
   openCanvases.add(controller);
   const close = () => {
@@ -153,6 +160,8 @@ export function openDocumentCanvas(
     takeOfferBack();
     leavePdf?.();
     stored.dispose();
+    stopWatchingView();
+    viewTimer.cancel();
     void lastView.write().then(forgetView);
   };
   return { controller, close };
