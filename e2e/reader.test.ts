@@ -318,7 +318,7 @@ test("an article is read without its site, and nothing in it runs", async () => 
   let content = `<title>Pumps</title><base href="/pumps"><article><h1>Pumps</h1><h2>The note.</h2>${paragraph}
     <p style="position:fixed;inset:0">See <a href="#note">the note</a> and <a href="/wiki">more</a>.</p>
     <img src="x" onerror="window.hit=1"><svg><script>window.hit=2</script></svg><img src="/a.gif">
-    <form><input></form>${paragraph}${paragraph}<p>It costs <span class="katex"><b>E</b> = 2</span>.</p><p id="note">The note.</p></article>`;
+    <ol style="color: red; list-style-type: lower-alpha"><li>A pump,</li></ol><form><input></form>${paragraph}${paragraph}<p>It costs <span class="katex"><b>E</b> = 2</span>.</p><p id="note">The note.</p></article>`;
   let news = "";
   const site = http.createServer(({ url }, answer) => {
     const isPage = url === "/pumps";
@@ -377,7 +377,8 @@ test("an article is read without its site, and nothing in it runs", async () => 
   // A formula that was drawn, and has no source.
   await article.getByText("It costs E = 2.").waitFor();
   expect(await page.evaluate(() => (globalThis as { hit?: number }).hit)).toBeUndefined();
-  expect(await article.locator("form, input, script, svg, [style], [onerror]").count()).toBe(0);
+  expect(await article.locator("form, input, script, svg, [style]:not(ol), [onerror]").count()).toBe(0);
+  expect(await article.locator("ol").getAttribute("style")).toBe("list-style-type: lower-alpha;");
   await expect
     .poll(() => article.locator("img").evaluateAll((all) => all.map((each) => (each as HTMLImageElement).naturalWidth)))
     .toEqual([1]);

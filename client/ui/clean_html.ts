@@ -37,7 +37,8 @@ function keepAllowedAttributes(element: Element): void {
 }
 
 const articleTags = [...tags, "inline_math", "block_math"];
-const articleAttributes = ["id", "href", "src", "alt", "width", "height", "colspan", "rowspan", "start", "dir", "lang"];
+const articleAttributes = ["id", "href", "src", "alt", "width", "height", "colspan", "rowspan", "dir", "lang"];
+const listAttributes = ["start", "type", "value", "reversed"];
 
 /**
  * For articles from the web, which are stored and read like pages: with the ids to which their links lead, and with formulas. Their
@@ -47,7 +48,7 @@ export async function cleanArticle(html: string, { keepsWebImages = false } = {}
   const { default: purifier } = await import("dompurify");
   const fragment = purifier.sanitize(html, {
     ALLOWED_TAGS: articleTags,
-    ALLOWED_ATTR: articleAttributes,
+    ALLOWED_ATTR: [...articleAttributes, ...listAttributes],
     ALLOW_DATA_ATTR: false,
     ALLOW_ARIA_ATTR: false,
     RETURN_DOM_FRAGMENT: true,

@@ -7,6 +7,7 @@ import { callServerApi, isBackendInReach } from "#client/storage/backend/backend
 import { cleanArticle } from "#client/ui/clean_html.ts";
 import { decodePage } from "#libs/shared/decode_page.ts";
 import { ArticleError, articleErrorKinds, kindOfFailure } from "./article_errors.ts";
+import { noteListNumbers } from "./list_numbers.ts";
 import { markFormulas } from "./page_formulas.ts";
 
 export interface Article {
@@ -46,6 +47,7 @@ async function readArticle(address: string): Promise<Article> {
   const page = new DOMParser().parseFromString(text, "text/html");
   setBase(page, address);
   markFormulas(page);
+  noteListNumbers(page);
   const { Readability } = await import("@mozilla/readability");
   const article = new Readability(page).parse();
   if (!article?.content) throw new ArticleError("NoContent");

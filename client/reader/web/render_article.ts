@@ -2,6 +2,7 @@ import { addressOfFile, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/store
 import { bringImageFile } from "#client/model/files/stored_images.ts";
 import { cleanArticle } from "#client/ui/clean_html.ts";
 import { loadTypesetter } from "#client/ui/formulas/typesetting.ts";
+import { showListNumbers } from "./list_numbers.ts";
 import { DRAWN } from "./text_ranges.ts";
 
 let lastArticle = 0;
@@ -16,6 +17,7 @@ export async function renderArticle(html: string, knowledgeBaseId: string): Prom
     if (href.startsWith("#")) link.setAttribute("href", `#${prefix}${href.slice(1)}`);
     else Object.assign(link, { target: "_blank", rel: "noopener noreferrer" });
   }
+  showListNumbers(article);
   for (const image of article.querySelectorAll("img")) {
     const source = image.getAttribute("src")!;
     if (!source.startsWith(LOCAL_FILE_PLACEHOLDER)) continue;
