@@ -14,6 +14,7 @@ test.each([
   ["in 3 days", "December 28th, 2026"],
   ["12/31", "December 31st, 2026"],
   ["in 2 weeks", "January 8th, 2027"],
+  ["14 days", "January 8th, 2027"],
   ["2029-05-03", "May 3rd, 2029"],
 ])("“%s” finds %s first", (query, text) => {
   expect(find(query)[0]).toBe(text);

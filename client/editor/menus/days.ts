@@ -38,11 +38,14 @@ export function findDays(query: string, today: Date, format: string): DayHit[] {
     const words = `${hit.name} ${hit.text} ${day.format("D dddd MMMM YYYY")} ${next}`.toLowerCase().split(/[\s,.]+/);
     if (distance === meantDistance || typed.every((start) => words.some((word) => word.startsWith(start))))
       hits.push(hit);
-    else if (phrases.some((phrase) => phrase.startsWith(whole))) others.push(hit);
+    else if (phrases.some((phrase) => phrase.startsWith(whole) || isDistance(phrase, whole))) others.push(hit);
     if (hits.length === MOST_HITS) break;
   }
   return [...hits, ...others].slice(0, MOST_HITS);
 }
+
+/** "14 days" are rather those to come than those that are over: "in 14 days" is nearer than "14 days ago". */
+const isDistance = (phrase: string, typed: string) => /^\d+ /.test(typed) && phrase.includes(` ${typed}`);
 
 function nearestWeekday(distance: number, day: dayjs.Dayjs): string[] {
   if (distance === 0 || Math.abs(distance) > 7) return [];
