@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { SelectableTextBox } from "../engine/pdf_types.ts";
+import { selectedTextOf } from "./selected_text.ts";
 import { compare, PdfTextLayout } from "./text_layout.ts";
 
 /** Letters are 5 wide and 10 high. `lines` are [left, top, text]; each ends its line. */
@@ -148,6 +149,21 @@ test("other programs get a line for each paragraph and each row of a table", () 
     "aorta 20 mm",
     "atrium 30",
   ]);
+});
+
+test("what goes on on the next page does so without the numbers of pages, and with those of paragraphs", () => {
+  const pageNumber = 2;
+  const pages = layoutOf(
+    [0, 0, "The owner is lia-"],
+    [40, 60, "1"],
+    [40, 0, "- 2 -", { pageNumber }],
+    [20, 20, "ble for it.", { pageNumber }],
+    [0, 50, "12", { pageNumber }],
+    [20, 50, "He pays.", { pageNumber }],
+  );
+  const [start, end] = [0, 5].map((boxIndex) => ({ boxIndex, charIndex: 8 * Math.sign(boxIndex) }));
+  expect(selectedTextOf(pages, start!, end!).text).toBe("The owner is liable for it. 12 He pays.");
+  expect(pages.rowsBetweenCursors(start!, end!)).toBe("The owner is liable for it.\n12 He pays.");
 });
 
 test("what belongs to a selection: its paragraph without the heading, its point without the others", () => {

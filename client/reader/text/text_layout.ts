@@ -5,6 +5,8 @@ import { cleanPdfText } from "../raster/pdf_text.ts";
 const SHARE_OF_FULL_LINE = 0.85;
 /** Behind the number of a list's item stands a blank, unlike in "2.5". */
 const BEGINS_ITEM = /^\s*(?:[•–]|\d{1,2}\.\s|\p{Ll}{1,2}\)\s)/u;
+/** "- 2 -", "Page 2 of 14". A full stop would end a sentence. */
+const IS_PAGE_NUMBER = /^[\s\-–—]*(?:(?:Page|Seite)\s)?\d{1,4}(?:\s?(?:\/|of|von)\s?\d{1,4})?[\s\-–—]*$/;
 const ENDS_SENTENCE = /[.!?:][”"’)]*\s*$/;
 
 /** A place between two letters. */
@@ -151,7 +153,7 @@ export class PdfTextLayout {
   /** A line end adds a blank, so that words are not glued together. */
   extractTextBetweenCursors(start: PdfTextCursor, end: PdfTextCursor): string {
     let text = "";
-    for (let boxIndex = start.boxIndex; boxIndex <= end.boxIndex; boxIndex++) {
+    for (const boxIndex of this.boxesBetween(start, end)) {
       const from = boxIndex === start.boxIndex ? start.charIndex : 0;
       const to = boxIndex === end.boxIndex ? end.charIndex : undefined;
       text += this.lettersOf(boxIndex).slice(from, to).join("");
@@ -163,7 +165,7 @@ export class PdfTextLayout {
   rowsBetweenCursors(start: PdfTextCursor, end: PdfTextCursor): string {
     const rows: string[] = [];
     let before: Line | undefined;
-    for (let boxIndex = start.boxIndex; boxIndex <= end.boxIndex; boxIndex++) {
+    for (const boxIndex of this.boxesBetween(start, end)) {
       const line = this.lineOfBox.get(boxIndex)!;
       const isBeside = before && before !== line && areBeside(before.rect, line.rect);
       const goesOn = before === line || isBeside || (before && this.isOneParagraph(before, line));
@@ -180,10 +182,33 @@ export class PdfTextLayout {
       .join("\n");
   }
 
+  /** What goes on on another page does so without the numbers of the two. */
+  private boxesBetween(start: PdfTextCursor, end: PdfTextCursor): number[] {
+    const between = Array.from({ length: end.boxIndex - start.boxIndex + 1 }, (_, i) => start.boxIndex + i);
+    if (this.pageOf(start.boxIndex) === this.pageOf(end.boxIndex)) return between;
+    const isEdge = (boxIndex: number) => boxIndex === start.boxIndex || boxIndex === end.boxIndex;
+    return between.filter((boxIndex) => isEdge(boxIndex) || !this.isPageNumber(this.lineOfBox.get(boxIndex)!));
+  }
+
+  /** Above or below all else: numbers of paragraphs stand beside them. */
+  private isPageNumber(line: Line): boolean {
+    if (!IS_PAGE_NUMBER.test(this.textOfLine(line))) return false;
+    const page = this.pageOf(line.boxIndices[0]!);
+    const others = this.rects.filter((_, i) => this.pageOf(i) === page && !line.boxIndices.includes(i));
+    const { top, height } = line.rect;
+    return others.every((rect) => rect.top >= top + height) || others.every((rect) => rect.top + rect.height <= top);
+  }
+
+  private pageOf(boxIndex: number): number {
+    return this.boxes[boxIndex]!.pageNumber;
+  }
+
   private isOneParagraph(line: Line, next: Line): boolean {
     const isRowOfTable = ({ boxIndices, rect }: Line) =>
       boxIndices.some((boxIndex) => !this.boxes[boxIndex]!.text.trim() && this.rects[boxIndex]!.width > rect.height);
-    return !isRowOfTable(line) && !isRowOfTable(next) && this.goesOnWith(line, next);
+    if (isRowOfTable(line) || isRowOfTable(next)) return false;
+    const isOnNextPage = this.pageOf(line.boxIndices[0]!) !== this.pageOf(next.boxIndices[0]!);
+    return isOnNextPage ? !ENDS_SENTENCE.test(this.textOfLine(line)) : this.goesOnWith(line, next);
   }
 
   /** The first and the last place of the lines that belong together around a selection. Headings and other points are left out. */
