@@ -151,6 +151,23 @@ test("other programs get a line for each paragraph and each row of a table", () 
   ]);
 });
 
+test("a numbered paragraph is copied as one line", () => {
+  const apart = { hasEOL: false };
+  const page = layoutOf(
+    [0, 0, "5", apart],
+    [5, 0, " ", { ...apart, width: 35 }],
+    [40, 0, "Who owns a car has to pay for"],
+    [40, 12, "Damage that it does."],
+    [0, 24, "6", apart],
+    [5, 24, " ", { ...apart, width: 35 }],
+    [40, 24, "So it is."],
+  );
+  const [start, end] = [0, 6].map((boxIndex) => ({ boxIndex, charIndex: boxIndex && 9 }));
+  expect(page.rowsBetweenCursors(start!, end!)).toBe(
+    "5 Who owns a car has to pay for Damage that it does.\n6 So it is.",
+  );
+});
+
 test("what goes on on the next page does so without the numbers of pages, and with those of paragraphs", () => {
   const pageNumber = 2;
   const pages = layoutOf(

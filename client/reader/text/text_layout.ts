@@ -204,9 +204,13 @@ export class PdfTextLayout {
   }
 
   private isOneParagraph(line: Line, next: Line): boolean {
-    const isRowOfTable = ({ boxIndices, rect }: Line) =>
-      boxIndices.some((boxIndex) => !this.boxes[boxIndex]!.text.trim() && this.rects[boxIndex]!.width > rect.height);
-    if (isRowOfTable(line) || isRowOfTable(next)) return false;
+    const isRowOfTable = ({ boxIndices, rect }: Line, from = Number.NEGATIVE_INFINITY) =>
+      boxIndices.some((boxIndex) => {
+        const { left, width } = this.rects[boxIndex]!;
+        return !this.boxes[boxIndex]!.text.trim() && width > rect.height && left + width / 2 > from;
+      });
+    // The number of a paragraph stands apart from it, too, but left of all its lines.
+    if (isRowOfTable(line, next.rect.left) || isRowOfTable(next)) return false;
     const isOnNextPage = this.pageOf(line.boxIndices[0]!) !== this.pageOf(next.boxIndices[0]!);
     return isOnNextPage ? !ENDS_SENTENCE.test(this.textOfLine(line)) : this.goesOnWith(line, next);
   }
