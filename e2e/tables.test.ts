@@ -756,6 +756,10 @@ test("who writes on below the last value of a column gets new rows, and who has 
   // Each row begins where the one before began.
   await press(page, "Tab", "paid", "Enter", "9");
   await shown("Name|Column 1|Column 2", "|1|", "|2|", "|3|", "|45|", "|8|paid", "|9*|");
+  // So does each that is corrected, also by somebody who goes back once more.
+  await press(page, "Escape", "Control+ArrowUp", "10", "Tab", "no", "Enter");
+  await press(page, "20", "Tab", "no", "Shift+Tab", "21", "Tab", "yes", "Enter", "30");
+  await shown("Name|Column 1|Column 2", "|10|no", "|21|yes", "|30*|", "|45|", "|8|paid", "|9|");
 });
 
 test("a column is named by keys from its name, where letters write over none of its cells, and by a double click", async () => {

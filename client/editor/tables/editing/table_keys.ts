@@ -1,6 +1,8 @@
+import { dequal } from "dequal";
 import { commandKeys } from "#client/editor/outline/needs.ts";
 import { waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { pressInTurn } from "#client/ui/focus/held_keys.ts";
 import { isSign, letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { type CellPlace, isSamePlace, nextInOrder, stepFrom } from "../cell_places.ts";
@@ -16,8 +18,13 @@ const steps: Readonly<Record<string, readonly [down: number, right: number]>> = 
 
 /** The keys of a spreadsheet. Each function answers whether the key is dealt with. */
 export class TableKeys {
-  /** Where Tab has led in a row, and the column from which it came: Enter goes back there, as in a spreadsheet. */
-  private tabbed: { to: CellPlace; fromColumn: string } | undefined;
+  /**
+   * Where Tab has led in a row, the column from which it came, and the first one where a value was written on the way: Enter goes back
+   * there, as in a spreadsheet.
+   */
+  private tabbed: { to: CellPlace; fromColumn: string; writtenColumn: string | undefined } | undefined;
+  /** What stood in the cell of the user when they came there. */
+  private found: { place: CellPlace; text: RichText } | undefined;
 
   constructor(private readonly block: TableBlock) {}
 
@@ -117,8 +124,16 @@ export class TableKeys {
   goOn(place: CellPlace, direction: 1 | -1): boolean {
     const { block } = this;
     const next = nextInOrder(block.notes.grid, place, direction);
-    const isInRow = direction > 0 && next?.rowId === place.rowId;
-    this.tabbed = isInRow ? { to: next, fromColumn: this.firstColumnTyped(place) } : undefined;
+    const isInRow = next?.rowId === place.rowId;
+    const written = this.isWritten(place) ? place.columnId : undefined;
+    this.tabbed = isInRow
+      ? {
+          to: next,
+          // Who goes back to correct a value is in the same row still.
+          fromColumn: this.firstOf(this.firstColumnTyped(place), next.columnId)!,
+          writtenColumn: this.firstOf(written, this.tabbed?.writtenColumn),
+        }
+      : undefined;
     if (next) block.select(next);
     else if (direction > 0 && !block.readOnly) this.addRowBehind(place);
     return true;
@@ -127,6 +142,17 @@ export class TableKeys {
   /** Who has gone elsewhere begins anew, also when they come back. */
   noteMove(place: CellPlace): void {
     if (this.tabbed && !isSamePlace(this.tabbed.to, place)) this.tabbed = undefined;
+    if (!isSamePlace(this.found?.place, place)) this.found = { place, text: this.block.notes.textOf(place) };
+  }
+
+  /** Since the user has come there. What was chosen may still be on its way. */
+  private isWritten(place: CellPlace): boolean {
+    const { edits, notes } = this.block;
+    return edits.isWriting || (isSamePlace(this.found?.place, place) && !dequal(this.found!.text, notes.textOf(place)));
+  }
+
+  private firstOf(...columnIds: readonly (string | undefined)[]): string | undefined {
+    return this.block.notes.grid.columns.find((id) => columnIds.includes(id));
   }
 
   /** In which somebody has begun who goes through a row by Tab. */
@@ -145,8 +171,9 @@ export class TableKeys {
     const columnId = this.firstColumnTyped(place);
     const below = stepFrom(grid, place, 1, 0);
     const begun = below && { ...below, columnId };
-    // Who fills in a column beside names that are there goes on in it.
-    const next = begun && notes.isFree(begun) ? begun : below;
+    // Who fills in a column beside names that are there goes on in it, and who corrects several values of each row in the first of them.
+    const corrected = below && { ...below, columnId: this.firstOf(place.columnId, this.tabbed?.writtenColumn)! };
+    const next = begun && notes.isFree(begun) ? begun : corrected;
     const isLast = !below && isFilled;
     if (isLast && columnId === grid.columns[0]) this.addRowBehind(place);
     else block.select(next ?? place, undefined, { goesOnBelow: isLast });
