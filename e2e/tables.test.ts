@@ -616,6 +616,14 @@ test("options are chosen and made by typing, rows are sorted, and all of it is t
   expect(await page.getByRole("dialog", { name: "Options" }).count()).toBe(0);
 });
 
+test("several values of a cell are typed one behind the other, and one more Enter leads to the cell below", async () => {
+  await beginTable("Crews");
+  await press(page, "ArrowRight", "ArrowUp", "Enter");
+  await choose("Type", "Multi select");
+  await press(page, "ArrowDown", "ann", "Enter", "bob", "Enter", "Enter", "bob", "Enter", "Enter");
+  await shown("Name|Column 1|Column 2", "|annbob|", "|bob|", "|*|");
+});
+
 test("values are chosen where their note stands, and stand there as their column says", async () => {
   await beginTable("Novels");
   await press(page, "middlemarch", "Escape");

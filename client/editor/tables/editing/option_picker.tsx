@@ -31,6 +31,9 @@ import type { CellPlace } from "../cell_places.ts";
 import { optionMenu } from "../menus/option_menu.ts";
 import type { PickerProps } from "./cell_pickers.tsx";
 
+/** Nothing is marked right behind a choice: the next Enter means no other one. */
+const NONE = -1;
+
 /** An option, or words that can become one. */
 type Choice = { option: ZibObject } | { name: string };
 
@@ -86,7 +89,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     if (!isMulti) onClose();
     if (!choice) return;
     setQuery("");
-    setActive(0);
+    setActive(NONE);
     const ids = await write(async () => {
       const { _id } = "option" in choice ? choice.option : await createOption(parent, column, choice.name);
       if (!isMulti) return () => [_id];
@@ -120,14 +123,16 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
       cells.goOn?.(place!, isBack ? -1 : 1);
     }
   };
-  /** Behind typed words, the next ones are those of the cell below. */
+  /** Behind typed words, the next ones are those of the cell below. Of several values, one more Enter ends the last. */
   const onEnter = (choice: Choice | undefined) => {
-    void choose(choice);
-    if (!isMulti && query.trim() && choice) cells.goDown?.(place!);
+    const isEnd = active === NONE;
+    if (isEnd) onClose();
+    else void choose(choice);
+    if (isEnd || (!isMulti && query.trim() && choice)) cells.goDown?.(place!);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
-    const isAtEnd = active === { ArrowUp: 0, ArrowDown: choices.length - 1 }[event.key];
+    const isAtEnd = event.key === "ArrowUp" ? active <= 0 : event.key === "ArrowDown" && active === choices.length - 1;
     const next = isAtEnd ? active : moveActiveIndex(event.key, active, choices.length);
     if (next !== undefined) setActive(next);
     else if (event.key === "Enter" && (event.ctrlKey || event.metaKey))
