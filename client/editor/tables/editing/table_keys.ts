@@ -218,6 +218,8 @@ export class TableKeys {
     if (key === "Escape") block.select(place);
     else if (key === "Tab") return this.goOn(place, shiftKey ? -1 : 1);
     else if (key === "Enter" && !shiftKey && !altKey) this.goDown(place);
+    // As in a spreadsheet.
+    else if (key === "Enter" && altKey) block.outline.focus.editor?.commands.insertText("\n");
     else if (isReplacing && steps[key] && !shiftKey && !altKey) return this.move(place, steps[key], false);
     else return false;
     return true;
