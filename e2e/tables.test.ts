@@ -770,6 +770,36 @@ test("who writes on below the last value of a column gets new rows, and who has 
   await shown("Name|Column 1|Column 2", "|10|no", "|21|yes", "|30*|", "|45|", "|8|paid", "|9|");
 });
 
+test("Enter behind a box that was ticked by a blank leads on, at the end of a row and down its column", async () => {
+  await beginTable("Fees");
+  await press(page, "ArrowRight", "ArrowRight", "ArrowUp", "Enter");
+  await choose("Type", "Checkbox");
+  await press(
+    page,
+    "ArrowDown",
+    "Home",
+    "ann",
+    "Tab",
+    "5",
+    "Tab",
+    " ",
+    "Enter",
+    "bob",
+    "Tab",
+    "6",
+    "Tab",
+    " ",
+    "Enter",
+    "cat",
+  );
+  await shown("Name|Column 1|Column 2", "ann|5|", "bob|6|", "cat*||");
+  const ticked = page.locator(".outline-table [role=checkbox]");
+  const ticks = () => ticked.evaluateAll((boxes) => boxes.map((box) => box.getAttribute("aria-checked")).join(" "));
+  await expect.poll(ticks).toBe("true true false");
+  await press(page, "Escape", "Control+ArrowUp", "End", " ", "Enter", " ", "Enter", " ");
+  await expect.poll(ticks).toBe("false false true");
+});
+
 test("a column is named by keys from its name, where letters write over none of its cells, and by a double click", async () => {
   await beginTable("Columns");
   await press(page, "abc", "Tab", "def", "ArrowUp", "date");

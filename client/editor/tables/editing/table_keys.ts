@@ -20,9 +20,11 @@ const steps: Readonly<Record<string, readonly [down: number, right: number]>> = 
 export class TableKeys {
   /**
    * Where Tab has led in a row, the column from which it came, and the first one where a value was written on the way: Enter goes back
-   * there, as in a spreadsheet.
+   * there, as in a spreadsheet. `isTicked`: by a blank, just now.
    */
-  private tabbed: { to: CellPlace; fromColumn: string; writtenColumn: string | undefined } | undefined;
+  private tabbed:
+    | { to: CellPlace; fromColumn: string; writtenColumn: string | undefined; isTicked?: boolean }
+    | undefined;
   /** What stood in the cell of the user when they came there. */
   private found: { place: CellPlace; text: RichText } | undefined;
 
@@ -57,10 +59,13 @@ export class TableKeys {
       void block.edits.clear();
     } else if (key === "Enter" && shiftKey) return this.move(place, [-1, 0], false);
     else if (key === "Enter" && focus.goesOnBelow) this.addRowBehind(place, this.firstColumnTyped(place));
+    // It would take the tick away again. Below the last row, only who types whole rows wants another one.
+    else if (key === "Enter" && this.tabbed?.isTicked)
+      this.goDown(place, this.firstColumnTyped(place) !== place.columnId);
     else if (key === "Enter" || key === "F2") {
       if (focus.isColumn) block.edits.openColumn(place.columnId);
       else block.edits.open(place);
-    } else if (key === " " && block.edits.toggleSelected()) return true;
+    } else if (key === " " && block.edits.toggleSelected()) this.noteTicked(place);
     else if (isSign(key) && focus.goesOnBelow) this.goOnBelow(event);
     else if (isSign(key)) return this.replace(place, key);
     else return false;
@@ -149,6 +154,11 @@ export class TableKeys {
   private isWritten(place: CellPlace): boolean {
     const { edits, notes } = this.block;
     return edits.isWriting || (isSamePlace(this.found?.place, place) && !dequal(this.found!.text, notes.textOf(place)));
+  }
+
+  private noteTicked(place: CellPlace): void {
+    const writtenColumn = this.firstOf(place.columnId, this.tabbed?.writtenColumn);
+    this.tabbed = { to: place, fromColumn: this.firstColumnTyped(place), writtenColumn, isTicked: true };
   }
 
   private firstOf(...columnIds: readonly (string | undefined)[]): string | undefined {
