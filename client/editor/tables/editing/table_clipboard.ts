@@ -539,7 +539,8 @@ function htmlOfCells(
   const body = table.createTBody();
   for (const cells of rows) {
     const row = body.insertRow();
-    for (const text of cells) row.insertCell()[whole ? "innerHTML" : "textContent"] = text;
+    for (const text of cells) row.insertCell()[whole ? "innerHTML" : "innerText"] = text;
   }
-  return table.outerHTML;
+  // Spreadsheets take a line break for the end of the cell, unless it says otherwise.
+  return table.outerHTML.replaceAll("<br>", "<br style=mso-data-placement:same-cell>");
 }
