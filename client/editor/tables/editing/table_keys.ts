@@ -147,7 +147,10 @@ export class TableKeys {
   /** Who has gone elsewhere begins anew, also when they come back. */
   noteMove(place: CellPlace): void {
     if (this.tabbed && !isSamePlace(this.tabbed.to, place)) this.tabbed = undefined;
-    if (!isSamePlace(this.found?.place, place)) this.found = { place, text: this.block.notes.textOf(place) };
+    const { notes } = this.block;
+    // Far down, a cell looks empty until it is read.
+    if (!isSamePlace(this.found?.place, place) && notes.hasCellsOf([place.rowId]))
+      this.found = { place, text: notes.textOf(place) };
   }
 
   /** Since the user has come there. What was chosen may still be on its way. */
