@@ -335,6 +335,8 @@ test("a table is copied with the lines around it, though its rows stand elsewher
   await press(page, "Control+v");
   await expect.poll(() => indentedLines(page)).toEqual(["behind"]);
   await expect.poll(async () => (await cells()).slice(0, 2)).toEqual(["Name|Column 1|Column 2", "emma|5|"]);
+  // It is no table of texts alone, which would have no cards.
+  await page.locator("main .outline-table-column-type").first().waitFor();
 });
 
 test("the lines of a cell are written in like any others, and a search leads to each of them", async () => {

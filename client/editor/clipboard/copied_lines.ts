@@ -187,6 +187,7 @@ const typesOfCopiedKind: Readonly<Partial<Record<keyof LineKind, string>>> = {
   icon: "string",
   isFolded: "boolean",
   passageId: "string",
+  tableId: "string",
 };
 
 const areWidths = (widths: unknown): widths is (number | null)[] =>

@@ -45,6 +45,8 @@ export interface LineKind extends LineSettings {
   hasNoBullet?: boolean;
   /** The line is a table, and has no text of its own. */
   table?: readonly TableRowText[];
+  /** Of the table that it is a copy of, whose rows stand within it. The line above may be its name, and has the id too. */
+  tableId?: string;
   isCardItem?: boolean;
   /** The lines below are options, of which the user chooses. */
   hasChoices?: boolean;

@@ -1,9 +1,11 @@
 import { keepImageData, keepWebImage } from "#client/model/files/stored_images.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { makeSimpleTable, type TableRowText } from "#client/model/tables/new_tables.ts";
+import { copyTableInto } from "#client/model/tables/table_copies.ts";
 import { fieldPath } from "#client/model/zib/field_path.ts";
 import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
@@ -53,6 +55,7 @@ async function settleItem(item: RichTextItem, naming: Naming): Promise<RichTextI
 /** Makes of a new line what it was where it comes from. */
 export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<void> {
   const naming = { knowledgeBaseId: zib.owner };
+  if (kind.table) await makeTable(zib, kind.table, kind.tableId);
   // One that repeats would go on to its next day if somebody ticked it now.
   if (kind.todo === "done" && kind.task)
     await zib.setPowerupPropertyAsEnum(Todo, PowerupSlotCodes.Todo.Status, "Finished");
@@ -79,7 +82,6 @@ export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<voi
     await zib.setPowerupProperty(Image, PowerupSlotCodes.Image.Image, await settleText(kind.sidePicture, naming));
   }
   await applySettings(zib, kind);
-  if (kind.table) await makeSimpleTable(zib, await settleRows(kind.table, naming));
   for (const named of kind.tags ?? []) {
     const tag = await tagOf(named, naming);
     if (named.id || named.isCopied) await tagCopy(zib, tag, aliasNamed(named.name, tag), kind);
@@ -87,6 +89,13 @@ export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<voi
   }
   for (const code of kind.powerupCodes ?? []) await zib.addPowerupByCode(code);
   await addFootnotes(zib, kind.footnotes ?? [], naming);
+}
+
+/** As texts alone it would have no cards, and columns of no kind. */
+async function makeTable(zib: ZibObject, rows: readonly TableRowText[], tableId = ""): Promise<void> {
+  const original = await getZibCollection(zib.owner).findOneAsync(tableId);
+  if (original?.isTableView()) await copyTableInto(zib, original);
+  else await makeSimpleTable(zib, await settleRows(rows, { knowledgeBaseId: zib.owner }));
 }
 
 /** With the tag alone: its template and the values that it finds for a new note came along with the lines below. */

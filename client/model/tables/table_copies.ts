@@ -23,15 +23,32 @@ export function duplicateTable(table: ZibObject, kind: TableCopyKind): Promise<Z
     const position = (table.positionAmongSiblings() ?? 0) + 1;
     const fields = { ...fieldsOfCopy(table), [EMBEDDED_SEARCH_ID]: undefined };
     const copy = await (parent ? createChildZib(parent, fields, position) : createZib(table.owner, fields));
-    const tagOfCopy = kind !== "view" && tag ? await copyTag(table, tag, copy, kind === "contents") : tag;
-    // Older tables show the notes with the tag above them. That would be the one of the original.
-    if (isTableOfOldKind(table) && tagOfCopy) {
-      await copy.setViewType(SearchPortalViewType.TABLE);
-      await linkSearchPortalToTag({ searchPortal: copy, tag: tagOfCopy });
-    }
-    await copy.runSearchPortalQuery({ forceRun: true });
-    return copy;
+    return fillCopy(table, tag, copy, kind);
   });
+}
+
+/** The whole table, as a note that has no text yet, and nothing below it. */
+export function copyTableInto(copy: ZibObject, table: ZibObject): Promise<ZibObject> {
+  return writeGuarantee("copyTableInto", async () => {
+    await copy.update({ ...fieldsOfCopy(table), [EMBEDDED_SEARCH_ID]: undefined });
+    return fillCopy(table, await table.getTagForSearchPortalAsync(), copy, "contents");
+  });
+}
+
+async function fillCopy(
+  table: ZibObject,
+  tag: ZibObject | undefined,
+  copy: ZibObject,
+  kind: TableCopyKind,
+): Promise<ZibObject> {
+  const tagOfCopy = kind !== "view" && tag ? await copyTag(table, tag, copy, kind === "contents") : tag;
+  // Older tables show the notes with the tag above them. That would be the one of the original.
+  if (isTableOfOldKind(table) && tagOfCopy) {
+    await copy.setViewType(SearchPortalViewType.TABLE);
+    await linkSearchPortalToTag({ searchPortal: copy, tag: tagOfCopy });
+  }
+  await copy.runSearchPortalQuery({ forceRun: true });
+  return copy;
 }
 
 async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRows: boolean): Promise<ZibObject> {

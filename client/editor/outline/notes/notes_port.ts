@@ -207,6 +207,8 @@ export interface NotesPort {
   lacksNames?(zibId: string): boolean;
   /** Of a table, with the names of its columns first. From memory too. */
   rowsOfTable(zibId: string): readonly TableRowText[] | undefined;
+  /** They stand within the table, and in no other place. */
+  hasOwnRows?(tableId: string): boolean;
   /** What stands above them on the page of the root. */
   nameOfTable?(zibId: string, rootId: string): RichText;
   /** Brings everything below the Zibs into memory, shown or not, with what tables and portals among them list, and what their lines name. */

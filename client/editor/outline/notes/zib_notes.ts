@@ -409,6 +409,10 @@ export class ZibNotes implements NotesPort {
     return [{ ...first, widths }, ...others];
   }
 
+  hasOwnRows(tableId: string): boolean {
+    return this.find(tableId)?.getTagForSearchPortal()?.parent === tableId;
+  }
+
   nameOfTable(zibId: string, rootId: string): RichText {
     const table = this.find(zibId);
     return table ? nameOfTable(table, rootId) : [];

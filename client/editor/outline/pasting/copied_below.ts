@@ -42,7 +42,7 @@ export function copiedWithAllBelow(zibId: string, reading: CopyReading): CopiedL
     const table = notes.rowsOfTable(zibId);
     if (!table) return [];
     const { isPrivate } = notes.settings(zibId);
-    const kind = isPrivate ? { isPrivate } : {};
+    const kind = { ...(isPrivate && { isPrivate }), ...(notes.hasOwnRows?.(zibId) && { tableId: zibId }) };
     const name = reading.nameOfTable?.(zibId) ?? [];
     const lines: CopiedLine[] = [
       { key: name, kind, children: [] },

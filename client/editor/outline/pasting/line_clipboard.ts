@@ -119,8 +119,16 @@ export class LineClipboard {
       if (cut) void leaveCut(cut);
     } else if (cut && "zibIds" in cut)
       void holdingKeys(async () => (await import("./paste_cut_lines.ts")).pasteCutLines(cut, lines, target, this));
-    else this.insertCopies(target, lines.flat());
+    else this.insertCopies(target, this.withoutNamesOfTables(lines.flat()));
     return true;
+  }
+
+  /** The copy of a table that is still here has its name itself. */
+  private withoutNamesOfTables(lines: readonly CopiedLine[]): CopiedLine[] {
+    const isThere = (id: string) => this.parts.notes.typeOf(id) === EditorNodeType.TABLE;
+    return lines
+      .filter(({ kind }) => !kind?.tableId || kind.table || !isThere(kind.tableId))
+      .map((line) => ({ ...line, children: this.withoutNamesOfTables(line.children) }));
   }
 
   /** An empty item of a list has its number already. Any other, as of a day, is one of the words. */
