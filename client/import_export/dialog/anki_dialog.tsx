@@ -98,7 +98,7 @@ function outcomeOf(result: AnkiImportResult): ImportOutcome {
   const notes = addedNotes === 1 ? translate("1 note") : translate("{{addedNotes, number}} notes", { addedNotes });
   const cards = addedCards === 1 ? translate("1 card") : translate("{{addedCards, number}} cards", { addedCards });
   const first = isNothingNew
-    ? translate("0 added: all of these notes are here already.")
+    ? translate("0 added: all of these notes are here already, and stay as they are.")
     : translate("{{notes}} and {{cards}} imported.", { notes, cards });
   return {
     text: [first, ...remarks].join(" "),
