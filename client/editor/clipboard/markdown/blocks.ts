@@ -5,6 +5,7 @@ import type { LineKind } from "../line_kind.ts";
 import { codeLine, indentOf } from "../line_nesting.ts";
 import { LIST_SIGN } from "../list_signs.ts";
 import { withoutTags } from "./entities.ts";
+import { replaceInWords } from "./words.ts";
 
 /** Code, or a formula over several rows. Signs in it say nothing: what changes the words of a text hands it on as it is. */
 export interface SolidBlock {
@@ -225,17 +226,27 @@ function indentedCodeAt(rows: readonly string[], at: number): Found | undefined 
 function tableAt(rows: readonly string[], at: number): Found | undefined {
   const [names, rule = ""] = rows.slice(at, at + 2);
   const isTable = /^[\s|:-]*-[\s|:-]*$/.test(rule) && hasBar(rule) && hasBar(names);
-  if (!isTable || itemSign.test(names.trimStart()) || cellsOf(names).length !== cellsOf(rule).length) return undefined;
+  if (!isTable || itemSign.test(names.trimStart())) return undefined;
+  const width = cellsOf(rule).length;
+  if (cellsOf(withGuardedBars(names, width)).length !== width) return undefined;
   // Without bars at the sides, a row may begin with a number or a hyphen. With them, that is a list below the table.
   const isOther = (row: string) => names.trimStart().startsWith("|") && startOfOther.test(row.trimStart());
   let end = at + 2;
   while (end < rows.length && hasBar(rows[end]) && !isOther(rows[end])) end++;
   const blocks = rows.slice(at, end).map((row) => {
-    const words = row.trim();
+    const words = withGuardedBars(row.trim(), width);
     const before = words.startsWith("|") ? "" : "| ";
-    return row.slice(0, row.indexOf(words)) + before + words + (/(?<!\\)\|$/.test(words) ? "" : " |");
+    return row.slice(0, row.length - row.trimStart().length) + before + words + (/(?<!\\)\|$/.test(words) ? "" : " |");
   });
   return { blocks, end };
+}
+
+/** People also write "$|x|$" and code into a row without a backslash before each bar. It has too many cells then. */
+function withGuardedBars(row: string, width: number): string {
+  if (cellsOf(row).length <= width) return row;
+  const parted = replaceInWords(row, "(?<!\\\\)\\|", () => "\n");
+  const guarded = parted.replace(/(?<!\\)\|/g, "\\|").replaceAll("\n", "|");
+  return cellsOf(guarded).length === width ? guarded : row;
 }
 
 const startOfOther = new RegExp(`${itemSign.source}|^(?:#{1,6}\\s|>)`);

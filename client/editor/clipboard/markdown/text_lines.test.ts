@@ -292,6 +292,16 @@ test("a table stays one for who can show it, and rows without a head are lines",
   ]);
 });
 
+test("formulas and code keep their bars in a table, but prices stand in cells of their own", async () => {
+  const text = "|$|x|$|b|\n|-|-|\n|$\\sqrt{|y|}$|`c|d`|\n|5$|6$|";
+  const [table] = await textToLineTree(text, { hasTables: true });
+  expect(table!.kind!.table!.map(({ cells }) => cells.map((cell) => marked([cell].flat())))).toEqual([
+    ["<x :|x|>", "b"],
+    ["<x :\\sqrt{|y|}>", "<q:c|d>"],
+    ["5$", "6$"],
+  ]);
+});
+
 test("a tag in a table is one of its words, since a cell can have none", async () => {
   const [table] = await textToLineTree("| Task | When |\n|---|---|\n| milk #shop | #[[This week]] |", {
     hasTables: true,
