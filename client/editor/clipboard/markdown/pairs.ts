@@ -174,15 +174,20 @@ export const code: Rule = (reading, start, marks) => {
   return { items: [markedText(words, { ...marks, [RichTextMark.INLINE_CODE]: true })], end: closing + sign.length };
 };
 
+const endOfOrdinal = /^(?:st|nd|rd|th|te[nrs]?)(?!\p{L})/u;
+
 export function formula(open: string, close: string, block: boolean): Rule {
   return pair(open, close, (inner, marks, _, { before, after }) => {
     // "$5 and $6" are prices, "$PATH:$HOME" and "$HOME/${NAME}" are variables. In "$x${{a}}" a cloze follows.
     const isVariable = after.startsWith("{") && (inner.startsWith("{") || !/^\{\{\S/.test(after));
-    const goesOn = /^\d/.test(after) || isVariable || (isWordSign(after[0]) && !/^[_^]|\\(?!\$)/.test(inner));
+    // "$A$B" are variables, too, but not "the $n$th" and "设$x$为".
+    const isBeforeWord = /^[a-z]/i.test(after) && !endOfOrdinal.test(after) && !/^[_^]|\\(?!\$)/.test(inner);
+    const goesOn = /^\d/.test(after) || isVariable || isBeforeWord;
     // "12$/15$" are prices, too.
     const isBehindPrice = /\d/.test(before) && !/^[\p{L}\d([{\\^_']/u.test(inner);
-    // "Price ($)" may stand beside "cost ($)".
-    const isNoFormula = open === "$" && (!hasTightEdges(inner) || goesOn || isBehindPrice || /^\)|\n/.test(inner));
+    // "Price ($)" may stand beside "cost ($)". In "$x$s ($\alpha$)", the first two are no formula, and "s (" is none either.
+    const isBetweenBrackets = /^\)|.\($|\n/.test(inner);
+    const isNoFormula = open === "$" && (!hasTightEdges(inner) || goesOn || isBehindPrice || isBetweenBrackets);
     // Programs that write Markdown protect brackets in the same way, also around a link, and other signs between them.
     const isBracket =
       open === "\\[" &&
