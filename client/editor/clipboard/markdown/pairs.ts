@@ -180,9 +180,9 @@ export function formula(open: string, close: string, block: boolean): Rule {
   return pair(open, close, (inner, marks, _, { before, after }) => {
     // "$5 and $6" are prices, "$PATH:$HOME" and "$HOME/${NAME}" are variables. In "$x${{a}}" a cloze follows.
     const isVariable = after.startsWith("{") && (inner.startsWith("{") || !/^\{\{\S/.test(after));
-    // "$A$B" are variables, too, but not "the $n$th" and "设$x$为".
-    const isBeforeWord = /^[a-z]/i.test(after) && !endOfOrdinal.test(after) && !/^[_^]|\\(?!\$)/.test(inner);
-    const goesOn = /^\d/.test(after) || isVariable || isBeforeWord;
+    // "$A$B" are variables, too, but not "the $n$th", "设$x$为", "5$\times$10" and "${}^3$He".
+    const isBeforeWord = /^[a-z\d]/i.test(after) && !endOfOrdinal.test(after);
+    const goesOn = isVariable || (isBeforeWord && !/^(?:\{\})?[_^]|\\(?!\$)/.test(inner));
     // "12$/15$" are prices, too.
     const isBehindPrice = /\d/.test(before) && !/^[\p{L}\d([{\\^_']/u.test(inner);
     // "Price ($)" may stand beside "cost ($)". In "$x$s ($\alpha$)", the first two are no formula, and "s (" is none either.

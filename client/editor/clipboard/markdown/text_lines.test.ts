@@ -222,6 +222,7 @@ test.each([
   ["12$/15$, 10$/mois ou 100$/an, 5$-10$", "12$/15$, 10$/mois ou 100$/an, 5$-10$"],
   ["price ($) and cost ($)", "price ($) and cost ($)"],
   ["2$\\pi$ 3$x$ 10$^{-3}$ 5$'$", "2<x :\\pi> 3<x :x> 10<x :^{-3}> 5<x :'>"],
+  [`5$\\times$10$^{14}$ \${}^{3}$He`, "5<x :\\times>10<x :^{14}> <x :{}^{3}>He"],
   ["a double $$ is `$$` in code", "a double $$ is <q:$$> in code"],
   ["$PATH:$HOME \\[1\\] list[i](x)", "$PATH:$HOME [1] list[i](x)"],
   [`\${A}:\${B}`, `\${A}:\${B}`],
