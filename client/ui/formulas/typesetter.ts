@@ -1,5 +1,6 @@
 import katex from "katex";
 import "katex/dist/katex.min.css";
+import "./typesetter.css";
 import { translate } from "#client/runtime/translate.ts";
 
 /** In em. A formula from anywhere could cover the page with one rule. */
