@@ -150,8 +150,8 @@ test.each([
   ],
   [
     "typeset formulas, by their source",
-    '<p>so <span class="katex"><span class="katex-mathml"><math><mi>x</mi><annotation encoding="application/x-tex">x^2</annotation></math></span><span class="katex-html">x2</span></span> and <span class="mwe-math-element"><img src="https://a.b/c.svg" alt="{\\displaystyle y}"></span></p><p>z</p>',
-    "\nso <x>x^2</> and <x>y</>\nz",
+    '<p>so <span class="katex"><span class="katex-mathml"><math><mi>x</mi><annotation encoding="application/x-tex">x^2</annotation></math></span><span class="katex-html">x2</span></span> and <span class="mwe-math-element"><img src="https://a.b/c.svg" alt="{\\displaystyle y}"></span></p><p><span data-mathml="&lt;math&gt;"><nobr aria-hidden="true">z</nobr><span><math><mi>z</mi></math></span></span></p>',
+    "\nso <x>x^2</> and <x>y</>\n<x>z</>",
   ],
   [
     "code with an element for each row",

@@ -141,7 +141,8 @@ export function formulaOf(element: HTMLElement, name: string): LatexElement | un
     : undefined;
 }
 
-const formulaHolders = '.katex, .katex-display, .mwe-math-element, [data-math], script[type^="math/tex"]';
+const formulaHolders =
+  '.katex, .katex-display, .mwe-math-element, [data-math], [data-mathml], script[type^="math/tex"]';
 const blockFormulas =
   '.katex-display, .math-block, [type*="mode=display"], .mwe-math-element-block, :has(> .mwe-math-fallback-image-display)';
 
