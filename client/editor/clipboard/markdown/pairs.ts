@@ -182,7 +182,7 @@ export function formula(open: string, close: string, block: boolean): Rule {
     const isVariable = after.startsWith("{") && (inner.startsWith("{") || !/^\{\{\S/.test(after));
     // "$A$B" are variables, too, but not "the $n$th", "设$x$为", "5$\times$10" and "${}^3$He".
     const isBeforeWord = /^[a-z\d]/i.test(after) && !endOfOrdinal.test(after);
-    const goesOn = isVariable || (isBeforeWord && !/^(?:\{\})?[_^]|\\(?!\$)/.test(inner));
+    const goesOn = isVariable || (isBeforeWord && !/^(?:\{\})?[_^]|\\[a-z,]/i.test(inner));
     // "12$/15$" are prices, too.
     const isBehindPrice = /\d/.test(before) && !/^[\p{L}\d([{\\^_']/u.test(inner);
     // "Price ($)" may stand beside "cost ($)". In "$x$s ($\alpha$)", the first two are no formula, and "s (" is none either.

@@ -218,7 +218,7 @@ test.each([
     "the $i$th value ($\\lambda_i$), $x$s ($\\mu$), 设$x$为$a + b$的",
     "the <x :i>th value (<x :\\lambda_i>), $x$s (<x :\\mu>), 设<x :x>为<x :a + b>的",
   ],
-  ["$A$B, mv $f $f$ext, 价格$5到$10", "$A$B, mv $f $f$ext, 价格$5到$10"],
+  ["$A$B, mv $f $f$ext, 价格$5到$10, \\[$5]–\\[$10]", "$A$B, mv $f $f$ext, 价格$5到$10, [$5]–[$10]"],
   ["12$/15$, 10$/mois ou 100$/an, 5$-10$", "12$/15$, 10$/mois ou 100$/an, 5$-10$"],
   ["price ($) and cost ($)", "price ($) and cost ($)"],
   ["2$\\pi$ 3$x$ 10$^{-3}$ 5$'$", "2<x :\\pi> 3<x :x> 10<x :^{-3}> 5<x :'>"],
