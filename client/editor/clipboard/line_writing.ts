@@ -85,7 +85,7 @@ export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<voi
   for (const named of kind.tags ?? []) {
     const tag = await tagOf(named, naming);
     if (named.id || named.isCopied) await tagCopy(zib, tag, aliasNamed(named.name, tag), kind);
-    else await zib.addTypeParent(tag);
+    else await addWrittenTag(zib, tag);
   }
   for (const code of kind.powerupCodes ?? []) await zib.addPowerupByCode(code);
   await addFootnotes(zib, kind.footnotes ?? [], naming);
@@ -97,6 +97,10 @@ async function makeTable(zib: ZibObject, rows: readonly TableRowText[], tableId 
   if (original?.isTableView()) await copyTableInto(zib, original);
   else await makeSimpleTable(zib, await settleRows(rows, { knowledgeBaseId: zib.owner }));
 }
+
+/** A text that arrives keeps its tags, however many notes have them: its words don't say them a second time. */
+export const addWrittenTag = (zib: ZibObject, tag: ZibObject): Promise<void> =>
+  zib.addTypeParent(tag, false, undefined, Number.POSITIVE_INFINITY);
 
 /** With the tag alone: its template and the values that it finds for a new note came along with the lines below. */
 async function tagCopy(zib: ZibObject, tag: ZibObject, aliasId: string | undefined, kind: LineKind): Promise<void> {
@@ -131,6 +135,6 @@ async function ownPicture(item: RichTextItem, knowledgeBaseId: string): Promise<
 export async function addFootnotes(zib: ZibObject, footnotes: readonly Footnote[], naming: Naming): Promise<void> {
   for (const { id, key } of footnotes) {
     const footnote = await createChildZib(zib, { _id: id, key: await settleText(key, naming) }, undefined, WITH_NEW_ID);
-    await footnote.addTypeParent(await asyncGetOrCreateZibWithKey([FOOTNOTE], undefined, zib.owner));
+    await addWrittenTag(footnote, await asyncGetOrCreateZibWithKey([FOOTNOTE], undefined, zib.owner));
   }
 }

@@ -5,7 +5,7 @@ import {
   moveFootnotesUnderFootnotesZib,
 } from "#client/editor/clipboard/importing/imported_documents.ts";
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
-import { applyLineKind, settleLineText } from "#client/editor/clipboard/line_writing.ts";
+import { addWrittenTag, applyLineKind, settleLineText } from "#client/editor/clipboard/line_writing.ts";
 import { webImagesIn, webImagesInTable } from "#client/editor/clipboard/unsettled_text.ts";
 import type { LineText } from "#client/editor/line/needs.ts";
 import { readTagsByName } from "#client/model/tags/all_tags.ts";
@@ -74,7 +74,7 @@ export async function makeFileDocuments(
       // A file before this one may be the note of that name.
       const tag = known ?? (await asyncGetOrCreateZibWithKey([name.trim()], undefined, knowledgeBaseId));
       if (!known) tagsByName!.add(tag);
-      await document.addTypeParent(tag);
+      await addWrittenTag(document, tag);
     }
     const lines = await document.allDescendantsAsync();
     const texts = new Map(lines.map((line) => [line._id, line.getKeyAsString()]));

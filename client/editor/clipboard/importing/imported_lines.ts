@@ -13,7 +13,7 @@ import { keepWebImages } from "../../images/web_images.ts";
 import { lineTextOf, richTextOfLine } from "../../line/line_text.ts";
 import type { CopiedLine } from "../copied_lines.ts";
 import type { ImportOptions } from "../import_options.ts";
-import { addFootnotes, settleText } from "../line_writing.ts";
+import { addFootnotes, addWrittenTag, settleText } from "../line_writing.ts";
 import { answersOfSign, inlineAnswerOf, lineOf, splitAtSign } from "../markdown/line_syntax.ts";
 import { tagOf } from "../named_notes.ts";
 import { webImagesIn } from "../unsettled_text.ts";
@@ -81,7 +81,7 @@ async function applyImportedLineFormatting(zib: ZibObject, parsed: ParsedLine): 
     const { char, type } = delimiterInfo;
     await zib.setDelimiterInfo(delimitersByArrow[char] ?? char, { keepType: type === null });
   }
-  for (const tag of parsed.newTypeParents) await zib.addTypeParent(tag);
+  for (const tag of parsed.newTypeParents) await addWrittenTag(zib, tag);
   for (const code of parsed.newPowerupCodes) await zib.addPowerupByCode(code);
   const urls = webImagesIn(lineTextOf(parsed.parsedRichText));
   if (urls.length > 0) void keepWebImages(zib._id, urls);
