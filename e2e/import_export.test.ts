@@ -229,6 +229,14 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   expect(await page.evaluate("references")).toBe(1);
   await page.locator(".outline-line").getByText("Water", { exact: true }).click();
   await page.locator(".outline-table-cell img").waitFor();
+
+  // A later file means the page that stands in that folder.
+  await runCommand("Import");
+  const later = { name: "Rain.md", mimeType: "", buffer: Buffer.from("- made of [[Water]]") };
+  await page.locator("[data-test=import-file]").setInputFiles(later);
+  await page.getByText("1 file added").waitFor();
+  await expect.poll(texts).toContain("made of ");
+  expect(texts().filter((text) => text === "Water")).toHaveLength(1);
 });
 
 test("two files of one name are two sources, each with its own content", async () => {

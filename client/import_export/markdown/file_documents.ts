@@ -5,8 +5,8 @@ import {
   moveFootnotesUnderFootnotesZib,
 } from "#client/editor/clipboard/importing/imported_documents.ts";
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
-import { addWrittenTag, applyLineKind, settleLineText } from "#client/editor/clipboard/line_writing.ts";
-import { webImagesIn, webImagesInTable } from "#client/editor/clipboard/unsettled_text.ts";
+import { addWrittenTag, applyLineKind, findNamedNotes, settleLineText } from "#client/editor/clipboard/line_writing.ts";
+import { namesIn, webImagesIn, webImagesInTable } from "#client/editor/clipboard/unsettled_text.ts";
 import type { LineText } from "#client/editor/line/needs.ts";
 import { readTagsByName } from "#client/model/tags/all_tags.ts";
 import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
@@ -147,6 +147,10 @@ export async function writeFileLines(writer: ImportWriter, files: readonly FileL
     }
   };
   const write = () => writer.add({ notes: notes.splice(0) });
+  await findNamedNotes(
+    files.flatMap(({ lines }) => namesIn(lines)),
+    knowledgeBaseId,
+  );
   const written = new Set<string>();
   const withFootnotes = new Set<string>();
   for (const { documentId, lines } of files) {
