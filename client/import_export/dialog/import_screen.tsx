@@ -1,13 +1,15 @@
 import { translate } from "#client/runtime/translate.ts";
+import { isWritingOutside } from "#client/ui/focus/writing_outside.ts";
 import { closePopup, PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { isRestoring } from "../writing/importing_state.ts";
 import { ImportProgress } from "./import_progress.tsx";
 
 const QUIET_MS = 2000;
 let typing = new AbortController();
 
 /**
- * While another window imports, this one can read nothing: it shows how far that is, and nothing closes it before its end. What is open
- * can be written in all the while, so it waits until nobody types.
+ * While another window imports, this one can read little: it shows how far that is, and nothing closes it before its end. What is open
+ * can be written in all the while, so it stays away from who types, and from a caret in a text: people think for longer than any pause.
  */
 export function showImportScreen(): void {
   typing.abort();
@@ -17,6 +19,7 @@ export function showImportScreen(): void {
   const waitAnew = () => {
     clearTimeout(timer);
     timer = setTimeout(() => {
+      if (isWritingOutside(null) && !isRestoring()) return waitAnew();
       typing.abort();
       openScreen();
     }, QUIET_MS);

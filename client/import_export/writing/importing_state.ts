@@ -27,6 +27,12 @@ export function setImportProgress(stage: ImportStage, fraction: number): void {
   TabSyncedSession.importing.importPercent.set(from + fraction * share);
 }
 
+/** A backup may take the place of what windows show: nobody should go on writing there. */
+export function isRestoring(): boolean {
+  const stage = TabSyncedSession.importing.importStage.getNonReactive();
+  return Object.values(stages).some(({ text }) => text === stage);
+}
+
 export function endImportingState(): void {
   const { importing } = TabSyncedSession;
   importing.importing.set(false);
