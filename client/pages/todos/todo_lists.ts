@@ -45,6 +45,7 @@ const todos: GraphQuestion<readonly ListedTodo[]> = {
     // Some may be forgotten while the others are read. They are asked for again.
     const listed = new Map(known);
     const zibs = await collection.findManyAsync(ids.filter((id) => !listed.has(id)));
+    await loadAbove(zibs);
     const documentsByParent = new Map<string, ZibObject | undefined>();
     for (const zib of zibs) {
       const document = await documentAbove(zib, documentsByParent);
@@ -105,6 +106,17 @@ function factsOf(zib: ZibObject): unknown[] {
 
 function isTodo(zibId: string): boolean {
   return !!getZibCollection(currentKnowledgeBaseId()).findOne(zibId, { reactive: false })?.hasPowerup(Todo);
+}
+
+/** A level at once, up to the documents: one after the other, those above a thousand notes take ten seconds. */
+async function loadAbove(zibs: readonly ZibObject[]): Promise<void> {
+  const asked = new Set<string>();
+  for (let level = zibs; level.length > 0; ) {
+    const parentIds = new Set(level.flatMap(({ parent }) => (parent && !asked.has(parent) ? parent : [])));
+    for (const id of parentIds) asked.add(id);
+    const parents = await getZibCollection(currentKnowledgeBaseId()).findManyAsync([...parentIds]);
+    level = parents.filter((parent) => !parent.isTaggedAsDocument());
+  }
 }
 
 async function documentAbove(
