@@ -13,6 +13,7 @@ import { useEscapeHandler } from "#client/ui/popups/escape_handlers.ts";
 import { layerEvents, useFocusInLayer, useInertSurroundings } from "#client/ui/popups/layer_focus.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { PrivateNotesHint } from "../note_views/private_notes_hint.tsx";
 import { writeAllEdits } from "../outline/notes/write_queue.ts";
 import { type DocumentSheet, makeDocumentSheet } from "./document_sheet.ts";
 import { type PageSetup, papers, setupFor, usualPaper } from "./page_setup.ts";
@@ -22,7 +23,8 @@ type MakeSheet = (zibId: string, setup: PageSetup, signal: AbortSignal) => Promi
 
 /** Asks for the paper and prints the document: its outline, or what else the sheet is made of. */
 export function printDocument(document: ZibObject, makeSheet: MakeSheet = makeDocumentSheet): void {
-  setPopupContent(<PrintSettings onPrint={(setup) => void print(document, makeSheet, setup)} />, {
+  const outline = makeSheet === makeDocumentSheet ? document : undefined;
+  setPopupContent(<PrintSettings outline={outline} onPrint={(setup) => void print(document, makeSheet, setup)} />, {
     title: translate("Print"),
     size: "content",
     width: 400,
@@ -62,7 +64,13 @@ async function print(zib: ZibObject, makeSheet: MakeSheet, setup: PageSetup): Pr
   }
 }
 
-function PrintSettings({ onPrint }: { onPrint(setup: PageSetup): void }): ReactElement {
+interface PrintSettingsProps {
+  /** The document whose lines are printed. */
+  outline?: ZibObject;
+  onPrint(setup: PageSetup): void;
+}
+
+function PrintSettings({ outline, onPrint }: PrintSettingsProps): ReactElement {
   const [paper, setPaper] = useState(() => usualPaper(getInterfaceLocale()));
   const [isLandscape, setLandscape] = useState(false);
   const [marginMm, setMarginMm] = useState(20);
@@ -114,6 +122,7 @@ function PrintSettings({ onPrint }: { onPrint(setup: PageSetup): void }): ReactE
           checked={hideBackgroundHighlights}
           onChange={setHidden}
         />
+        {outline && <PrivateNotesHint document={outline} />}
       </div>
       <StickyFooter>
         <Button onClick={() => void closePopup(true, true)}>{translate("Cancel")}</Button>

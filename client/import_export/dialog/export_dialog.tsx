@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
+import { PrivateNotesHint } from "#client/editor/note_views/private_notes_hint.tsx";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -112,6 +113,7 @@ function ExportChoice({ document, knowledgeBaseId }: ExportChoiceProps): ReactEl
             />
           ))}
         </RadioGroup.Group>
+        {document && !isWhole && <PrivateNotesHint document={document} />}
       </div>
       <StickyFooter>
         {isRunning ? (
