@@ -1,16 +1,20 @@
 import { dequal } from "dequal/lite";
 import { withoutErasedItems } from "#client/model/payloads/erased_items.ts";
+import { powerupSlotStoreKey } from "#client/model/powerups/registry.ts";
 import { toStringAsync } from "#client/model/rich_text/plain_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { truncateTitle } from "#client/runtime/values/texts.ts";
 import { EDIT_TIME } from "#client/storage/documents/merging/edit_times.ts";
 import type { SqliteCollectionStore } from "#client/storage/local_store/sqlite_collection_store.ts";
 
-const { DRAWING, IS_NOT_SHOWN_IN_EDITOR, KEY, VALUE } = ZibFieldKeys;
-const MOST_NAMED = 3;
+const { DRAWING, IS_NOT_SHOWN_IN_EDITOR, KEY, POWERUP_SLOTS, VALUE } = ZibFieldKeys;
+const TODO_STATUS = powerupSlotStoreKey(BuiltInPowerupCode.Todo, PowerupSlotCodes.Todo.Status);
+/** Nothing else leads to them. */
+const MOST_NAMED = 10;
 
 /** An import changes no note that is here. Whoever wanted to have it as it was, or as it is elsewhere, has to hear of it. */
 export class DifferingNotes {
@@ -44,7 +48,11 @@ export class DifferingNotes {
 
 const saySame = (one: ZibDocument, other: ZibDocument) => dequal(contentOf(one), contentOf(other));
 
-const contentOf = (note: ZibDocument) => [KEY, VALUE, DRAWING].map((field) => plain(withoutErasedItems(note[field])));
+const contentOf = (note: ZibDocument) => [
+  ...[KEY, VALUE, DRAWING].map((field) => plain(withoutErasedItems(note[field]))),
+  // The dates of to-dos move on by themselves.
+  note[POWERUP_SLOTS]?.[TODO_STATUS]?.v?.s === "Finished",
+];
 
 /** Backups of single documents lack what was recognised in pictures. */
 function plain(value: unknown): unknown {

@@ -365,6 +365,7 @@ test("notes that say something else in a backup stay, and are named, unless they
   ];
   await backups.replaceWithBackup(await backupOf({ zib: before }), owner);
   await backups.mergeBackup(await backupOf({ zib: [note(idOf("s"), { key: ["of a friend"] })] }), owner);
+  const finished = { powerup_slots: { t_s: { v: { v: ["Finished"], s: "Finished" } } } };
   const differingIn = async (zib: unknown[]) => (await backups.mergeBackup(await backupOf({ zib }), owner)).differing;
 
   const named = own("b", { key: ["Sk"], srcZibId: `name:${idOf("b")}` });
@@ -382,6 +383,7 @@ test("notes that say something else in a backup stay, and are named, unless they
     note(idOf("C"), { srcZibId: idOf("c"), key: [picture, to(idOf("A"))] }),
   ];
   expect(await differingIn(fromAnotherComputer)).toEqual({ count: 2, names: ["Capital of France → Lyon", "Sketch"] });
+  expect(await differingIn([{ ...before[0], ...finished }])).toMatchObject({ count: 1 });
   expect((await zibs().findOneAsync(idOf("a")))?.value).toEqual(["Lyon"]);
 });
 
