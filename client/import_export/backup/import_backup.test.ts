@@ -387,6 +387,24 @@ test("notes that say something else in a backup stay, and are named, unless they
   expect((await zibs().findOneAsync(idOf("a")))?.value).toEqual(["Lyon"]);
 });
 
+test("a note that another computer has added keeps getting its answers and corrections, but not those of somebody else", async () => {
+  await backups.replaceWithBackup(await backupOf({ zib: [note(country, { owner })] }), owner);
+  const bringIn = async (key: string, dates: number[], others = [note(country)]) => {
+    const h = dates.map((date) => ({ date, score: RepetitionScore.GOOD }));
+    const zib = [...others, note(city, { key: [key], value: ["x"] })];
+    const cards = [{ _id: `${city}.f`, zibId: city, cardType: "f", nextTime: 9, h }];
+    return backups.mergeBackup(await backupOf({ zib, cards }), owner);
+  };
+  expect(await bringIn("Rome", [3])).toMatchObject({ added: 1 });
+  const unchanged = { practised: 0, differing: { count: 0 } };
+  expect(await bringIn("Roma", [3, 4], [])).toMatchObject(unchanged);
+  const differing = { count: 1, names: ["Rome → x"] };
+  expect(await bringIn("Roma", [3, 4])).toMatchObject({ added: 0, practised: 1, differing });
+  expect(await bringIn("Rome", [3, 4])).toMatchObject(unchanged);
+  const here = (await zibs().findOneAsync({ srcZibId: city }))!;
+  expect((await cards.Cards(owner).findOneAsync(`${here._id}.f`))?.history).toMatchObject([{ date: 3 }, { date: 4 }]);
+});
+
 test("answers whose times an older version wrote as texts have them as numbers", async () => {
   const h = [{ date: "2021-03-04T05:06:07.000Z", score: RepetitionScore.GOOD }];
   const backup = await backupOf({

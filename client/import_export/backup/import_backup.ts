@@ -161,15 +161,20 @@ async function merge(
   await getZibCollection(knowledgeBaseId).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   const wasEmpty = !(await holdsNotes(knowledgeBaseId));
   const plan = await importSchedulersFromBackup(knowledgeBaseId, schedulers, wasEmpty ? undefined : globalId);
-  const { matched, onlyNamed } = await matchNotes(knowledgeBaseId, notes);
+  const found = await matchNotes(knowledgeBaseId, notes);
+  const { matched, onlyNamed } = found;
   const ids = new Map<string, string>();
   const idOf = (id: string) => ids.get(id);
 
   const newIds = new Set<string>();
-  // What an import has brought from elsewhere may come back from somebody else, with that person's answers.
-  const isOwn = (id: string) => matched.get(id) === id;
+  const own = ownNotes(notes, found);
+  /** With the ids of here. */
   const answeredOf = (batch: readonly StoredDocument[]) =>
-    (batch as CardDocument[]).filter(({ h, zibId }) => h?.length && isOwn(zibId));
+    (batch as CardDocument[]).flatMap((card) => {
+      if (!card.h?.length || !own.has(card.zibId)) return [];
+      const zibId = matched.get(card.zibId)!;
+      return translatedCard(card, zibId, zibId === card.zibId ? card._id : cardIdFor(zibId, card.cardType), idOf);
+    });
   let practised = 0;
   const afterwards = async () => {
     await unlessItFails(() =>
@@ -183,8 +188,7 @@ async function merge(
     // The stick with the backup may be gone by now.
     await unlessItFails(async () => {
       for await (const batch of backup.documents("cards.json")) {
-        const answered = answeredOf(batch).map((card) => translatedCard(card, card.zibId, card._id, idOf));
-        practised += await addUnheardAnswers(knowledgeBaseId, answered);
+        practised += await addUnheardAnswers(knowledgeBaseId, answeredOf(batch));
         if (isLarge) await getDatabaseCache().releaseUnusedDocsFromMemory("mergeBackup");
       }
     }, translate("The notes are restored, but not all answers to cards that were here."));
@@ -201,7 +205,7 @@ async function merge(
   const differing = new DifferingNotes(knowledgeBaseId, await storeOf(getZibCollection(knowledgeBaseId)));
   /** What came here from somebody else is meant to be changed. Its name alone says nothing of a note. */
   const isComparable = ({ _id, srcZibId }: ZibDocument) =>
-    (isOwn(_id) || (srcZibId !== undefined && matched.get(_id) === srcZibId)) && !isOnlyName({ srcZibId });
+    (own.has(_id) || (srcZibId !== undefined && matched.get(_id) === srcZibId)) && !isOnlyName({ srcZibId });
   let hasStylesOff = false;
   const added = await runImport(knowledgeBaseId, { isLarge, keepsTimes: true, afterwards }, async (writer) => {
     const orderKeys = await placeBesideKnown({ backup, notes, matched, knowledgeBaseId });
@@ -228,10 +232,10 @@ async function merge(
         knowledgeBaseId,
         (batch as ZibDocument[]).filter(({ _id }) => onlyNamed.has(_id)).map(translated),
       );
-      const own = (batch as ZibDocument[]).filter(({ _id }) => isOwn(_id));
+      const learnt = (batch as ZibDocument[]).filter(({ _id }) => own.has(_id));
       const known = (batch as ZibDocument[]).flatMap(({ _id }) => (hidden.has(_id) && matched.get(_id)) || []);
       await keepPrivate(knowledgeBaseId, known);
-      await addUnheardLearning(knowledgeBaseId, own.map(translated));
+      await addUnheardLearning(knowledgeBaseId, learnt.map(translated));
       missing.lookIn(made);
       for (const { _id } of made) newIds.add(_id);
       older.push(...made.filter(isOfOlderVersion).map(({ _id }) => _id));
@@ -416,6 +420,19 @@ async function matchNotes(knowledgeBaseId: string, notes: Contents["notes"]): Pr
     }
   }
   return { matched, onlyNamed };
+}
+
+/**
+ * Those that the same person has here and in the backup. What an import has brought from elsewhere may come back from somebody
+ * else, with that person's answers. But where notes have the same ids on both sides, one computer began with those of the other:
+ * what was written there since, and got another id here, is that person's too.
+ */
+function ownNotes(notes: Contents["notes"], { matched, onlyNamed }: MatchedNotes): ReadonlySet<string> {
+  const isSame = ({ _id }: ListedNote) => matched.get(_id) === _id;
+  if (!notes.some(isSame)) return new Set();
+  // Every knowledge base has made its own pages of days and powerups.
+  const isWritten = ({ _id, rcrt, singleton_key }: ListedNote) => !rcrt && !singleton_key && !onlyNamed.has(_id);
+  return new Set(notes.flatMap((note) => (isSame(note) || (matched.has(note._id) && isWritten(note)) ? note._id : [])));
 }
 
 /** Which notes came or were changed since then, with all that they stand in. The program's own are no loss. */
