@@ -403,6 +403,10 @@ test("a note that another computer has added keeps getting its answers and corre
   expect(await bringIn("Rome", [3, 4])).toMatchObject(unchanged);
   const here = (await zibs().findOneAsync({ srcZibId: city }))!;
   expect((await cards.Cards(owner).findOneAsync(`${here._id}.f`))?.history).toMatchObject([{ date: 3 }, { date: 4 }]);
+
+  // It had notes before those of here came, and has all under ids of its own.
+  const fromHere = note(idOf("y"), { srcZibId: country, key: [country] });
+  expect(await bringIn("Rome", [3, 5], [fromHere])).toMatchObject({ practised: 1 });
 });
 
 test("answers whose times an older version wrote as texts have them as numbers", async () => {

@@ -167,7 +167,7 @@ async function merge(
   const idOf = (id: string) => ids.get(id);
 
   const newIds = new Set<string>();
-  const own = ownNotes(notes, found);
+  const own = ownNotes(notes, found, { isWhole: !backup.exportedDocumentId });
   /** With the ids of here. */
   const answeredOf = (batch: readonly StoredDocument[]) =>
     (batch as CardDocument[]).flatMap((card) => {
@@ -424,12 +424,18 @@ async function matchNotes(knowledgeBaseId: string, notes: Contents["notes"]): Pr
 
 /**
  * Those that the same person has here and in the backup. What an import has brought from elsewhere may come back from somebody
- * else, with that person's answers. But where notes have the same ids on both sides, one computer began with those of the other:
- * what was written there since, and got another id here, is that person's too.
+ * else, with that person's answers. But where notes have the same ids on both sides, one computer began with those of the other,
+ * and nobody gives all of their notes to somebody else from whom they have some: what both have under different ids is that
+ * person's too.
  */
-function ownNotes(notes: Contents["notes"], { matched, onlyNamed }: MatchedNotes): ReadonlySet<string> {
+function ownNotes(
+  notes: Contents["notes"],
+  { matched, onlyNamed }: MatchedNotes,
+  { isWhole }: { isWhole: boolean },
+): ReadonlySet<string> {
   const isSame = ({ _id }: ListedNote) => matched.get(_id) === _id;
-  if (!notes.some(isSame)) return new Set();
+  const cameFromHere = ({ _id, srcZibId }: ListedNote) => srcZibId !== undefined && matched.get(_id) === srcZibId;
+  if (!notes.some((note) => isSame(note) || (isWhole && cameFromHere(note)))) return new Set();
   // Every knowledge base has made its own pages of days and powerups.
   const isWritten = ({ _id, rcrt, singleton_key }: ListedNote) => !rcrt && !singleton_key && !onlyNamed.has(_id);
   return new Set(notes.flatMap((note) => (isSame(note) || (matched.has(note._id) && isWritten(note)) ? note._id : [])));
