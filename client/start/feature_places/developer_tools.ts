@@ -55,7 +55,7 @@ export function provideDeveloperTools(): void {
         category: "Settings",
         quickCode: "",
         when: "always",
-        keywords: "debug inspect state focus undo locks experiments",
+        keywords: "debug inspect state focus locks experiments",
         isOmnibarOnly: true,
       },
       action: { run: openDevToolBox },

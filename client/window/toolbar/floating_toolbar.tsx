@@ -87,17 +87,18 @@ function Buttons({ outline }: OutlineProps): ReactElement {
   const others = buttonsOf("image", "list", "table");
   return (
     <>
-      <span className="contents @max-[290px]:hidden">
-        <FloatingToolbarUndoButton outline={outline} />
-        <Gap />
-      </span>
-      {cards}
+      {/* No command undoes: without keys this is the only way. */}
+      <FloatingToolbarUndoButton outline={outline} />
+      <Gap />
       {/* In a narrow pane they are among the commands only. */}
-      <span className={cards.length > 0 ? "contents @max-[500px]:hidden" : "contents"}>
-        {cards.length > 0 && others.length > 0 && <Gap />}
-        {others}
+      <span className="contents @max-[290px]:hidden">
+        {cards}
+        <span className={cards.length > 0 ? "contents @max-[500px]:hidden" : "contents"}>
+          {cards.length > 0 && others.length > 0 && <Gap />}
+          {others}
+        </span>
+        {actions.length > 0 && <Gap />}
       </span>
-      {actions.length > 0 && <Gap />}
       <IconButton
         icon={SidebarMoreIcon}
         label={translate("All commands")}
