@@ -2,6 +2,7 @@ import type { ReactElement, ReactNode } from "react";
 import { formatWallTime } from "#client/model/todos/calendar_days.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
+import { ScrolledRow } from "#client/ui/controls/scrolled_row.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { openDeadline } from "../needs.ts";
 import { DeadlineIcon, formatDay } from "../page/course_calendar.tsx";
@@ -86,7 +87,7 @@ export function StudyPlanOptionPills({
       <h2 className="mb-2 font-semibold text-ui">
         {isFirst ? translate("Get started") : translate("Something else?")}
       </h2>
-      <div className="flex min-h-8 gap-2 overflow-x-auto [scrollbar-width:none]">
+      <ScrolledRow className="flex min-h-8 gap-2">
         {options.map((option) => (
           <Tooltip key={option.kind} label={option.title}>
             <button
@@ -99,7 +100,7 @@ export function StudyPlanOptionPills({
             </button>
           </Tooltip>
         ))}
-      </div>
+      </ScrolledRow>
     </section>
   );
 }

@@ -11,6 +11,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
+import { ScrolledRow } from "#client/ui/controls/scrolled_row.tsx";
 import { MeasuredRows } from "#client/ui/display/measured_rows.tsx";
 import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { moveBetweenRows } from "#client/ui/focus/row_keys.ts";
@@ -106,9 +107,8 @@ export function TodosPage(): ReactElement {
         <Checkbox label={translate("By document")} checked={isGrouped} onChange={setGrouped} />
       </div>
       <div className="mt-6 flex min-h-0 flex-1 gap-6 @max-[600px]:flex-col @max-[600px]:gap-3">
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
-        <div
-          className="flex w-56 shrink-0 flex-col gap-0.5 overflow-y-auto pb-10 text-ui @max-[600px]:w-full @max-[600px]:flex-row @max-[600px]:pb-0 @max-[600px]:[scrollbar-width:none] @max-[600px]:*:w-auto @max-[600px]:*:shrink-0"
+        <ScrolledRow
+          className="flex w-56 shrink-0 flex-col gap-0.5 pb-10 text-ui @max-[600px]:w-full @max-[600px]:flex-row @max-[600px]:pb-0 @max-[600px]:*:w-auto @max-[600px]:*:shrink-0 @min-[600px]:[scrollbar-width:auto]"
           onKeyDown={moveBetweenRows}
         >
           {views().map(({ view: each, label, icon }) => (
@@ -124,7 +124,9 @@ export function TodosPage(): ReactElement {
             />
           ))}
           {openGroups.length > 0 && (
-            <h2 className="px-2 pt-4 pb-1 font-semibold text-xs zq-clr-content-tertiary">{translate("Documents")}</h2>
+            <h2 className="px-2 pt-4 pb-1 font-semibold text-xs zq-clr-content-tertiary @max-[600px]:self-center @max-[600px]:pt-1">
+              {translate("Documents")}
+            </h2>
           )}
           {[...places].map((place) => (
             <SidebarRow
@@ -136,7 +138,7 @@ export function TodosPage(): ReactElement {
               onClick={() => select({ view: "open", document: place })}
             />
           ))}
-        </div>
+        </ScrolledRow>
         {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
         <div
           // Its first heading stands in line with the first choice.

@@ -1,14 +1,4 @@
-import {
-  type ReactElement,
-  type ReactNode,
-  type RefObject,
-  useCallback,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-  type WheelEvent,
-} from "react";
+import { type ReactElement, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { NoteSearch } from "#client/editor/query_builder/note_search.tsx";
 import { withoutBlanks } from "#client/editor/query_builder/query_edits.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
@@ -25,11 +15,11 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { ScrolledRow } from "#client/ui/controls/scrolled_row.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
 import { ChevronDownIcon, CloseIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { type QuickFilter, quickFilters } from "./card_filter.ts";
@@ -50,12 +40,8 @@ interface FilterBarProps {
 }
 
 export function FilterBar({ filter, setFilter, list, searchField }: FilterBarProps): ReactElement {
-  const { hasMore, ...row } = useScrolledRow();
   return (
-    <div
-      {...row}
-      className={`flex min-w-0 flex-[1_1_320px] items-center gap-1.5 overflow-x-auto py-1 ps-1 -ms-1 [scrollbar-width:none] ${hasMore ? "[mask-image:linear-gradient(to_right,black_calc(100%-40px),transparent)] rtl:[mask-image:linear-gradient(to_left,black_calc(100%-40px),transparent)]" : ""}`}
-    >
+    <ScrolledRow className="flex min-w-0 flex-[1_1_320px] items-center gap-1.5 py-1 ps-1 -ms-1">
       <SearchField search={filter.search} onChange={(search) => setFilter({ search })} field={searchField} />
       <NoteChip
         name={translate("Document")}
@@ -69,23 +55,8 @@ export function FilterBar({ filter, setFilter, list, searchField }: FilterBarPro
       <QueryChip query={filter.query} onChange={(query) => setFilter({ query })} />
       <span className="mx-1 h-4 shrink-0 border-s" />
       <QuickFilterChips filter={filter} list={list} onChoose={(quickFilter) => setFilter({ quickFilter })} />
-    </div>
+    </ScrolledRow>
   );
-}
-
-/** A row without a scroll bar tells in another way that it goes on, and any wheel moves it. */
-function useScrolledRow() {
-  const ref = useRef<HTMLDivElement>(null);
-  const [hasMore, setHasMore] = useState(false);
-  const look = useCallback(() => {
-    const { clientWidth, scrollLeft, scrollWidth } = ref.current!;
-    setHasMore(Math.abs(scrollLeft) + clientWidth < scrollWidth - 1);
-  }, []);
-  // Chips come and go with the cards that are found.
-  useLayoutEffect(look);
-  useResizeObserver(ref, look);
-  const onWheel = ({ deltaX, deltaY }: WheelEvent) => deltaX === 0 && ref.current!.scrollBy({ left: deltaY });
-  return { ref, hasMore, onScroll: look, onWheel };
 }
 
 interface QuickFilterChipsProps {
