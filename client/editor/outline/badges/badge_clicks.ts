@@ -22,8 +22,9 @@ const actionBySelector: Readonly<Record<string, () => Promise<BadgeAction>>> = {
   ".zq-edit-later--done": async () => (await editLater()).finishEditing,
   ".zq-edit-later--move": async () => (await editLater()).askWhereToMove,
 };
+const DATES = ".outline-task-dates";
 /** Badges of features listen for clicks themselves. */
-const BADGES = [".outline-badge", ...Object.keys(actionBySelector)].join();
+const BADGES = [".outline-badge", DATES, ...Object.keys(actionBySelector)].join();
 
 /** A press there leaves the caret where it is. */
 export function isOnBadge(target: Element): boolean {
@@ -39,7 +40,11 @@ export async function clickBadge(
 ): Promise<void> {
   const target = event.target as Element;
   const badge = target.closest<HTMLElement>(BADGES);
-  if (badge) {
+  if (badge?.matches(DATES)) {
+    // They are set on its page, as is how it repeats. The caret goes along.
+    outline.focus.focusOn(node);
+    openZib?.(node.zibId, event);
+  } else if (badge) {
     const [, load] = Object.entries(actionBySelector).find(([selector]) => badge.matches(selector)) ?? [];
     if (load) await (await load())(outline, node, badge);
   } else if (target.closest(".outline-portal-origin")) {

@@ -217,6 +217,7 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
       </div>
       <Select
         aria-label={translate("Repeat")}
+        className="shrink-0"
         options={kinds.map(([value, name]) => ({ value, label: name }))}
         value={recurrence}
         onChange={(next) => change({ recurrence: next })}
