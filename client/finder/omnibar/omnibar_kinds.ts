@@ -52,7 +52,6 @@ export function searchOptionsOf(request: OmnibarRequest): SearchOptions {
   return {
     parentContextId,
     filterFn: (entry) => searchFilterFn(entry, request),
-    filterOnlyConcepts: kind === "tag",
     // Only as tags do they mean anything to people.
     filterPowerups: kind !== "tag",
     addNewZibPlaceholder: (kind === "search" || kind === "tag") && !parentContextId,
