@@ -457,9 +457,15 @@ const commands = {
     keywords: "field column slot",
   }),
   template: command("Template", HierarchyAdvanced, "tpl", all(onLines, belowTag), { keywords: "tag content begin" }),
-  automaticTemplate: command("Apply Template Automatically", HierarchyAdvanced, "ata", all(onOneLine, templates), {
-    keywords: "tag default",
-  }),
+  automaticTemplate: command(
+    "Apply Template Automatically",
+    HierarchyAdvanced,
+    "ata",
+    all(onOneEditableNote, templates),
+    {
+      keywords: "tag default",
+    },
+  ),
   tagWithParent: command("Parent as Tag", References, "twp", onRows, { keycode: "TagWithParent", keywords: "label" }),
   addProperties: command("Add All Properties", References, "aap", all(onNotes, tagged), {
     keycode: "AddAllSlots",
