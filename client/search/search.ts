@@ -2,6 +2,7 @@ import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_looku
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
@@ -33,6 +34,8 @@ export interface SearchOptions {
   typeParentIdsFilter?: readonly string[];
   /** Only what stands below this note. */
   parentContextId?: string;
+  /** Concepts, portals and documents. */
+  filterOnlyConcepts?: boolean;
   /** Without the notes that stand for powerups, apart from `powerupExceptions`. */
   filterPowerups?: boolean;
   powerupExceptions?: readonly string[];
@@ -279,8 +282,9 @@ class SearchRun {
   }
 
   private passes(entry: ZibSearchInfo): boolean {
-    const { filterFn, filterPowerups, powerupExceptions = [], searchContextZibId } = this.options;
+    const { filterFn, filterOnlyConcepts, filterPowerups, powerupExceptions = [], searchContextZibId } = this.options;
     if (entry.ZIB_ID === searchContextZibId || entry.IS_IN_TEMPLATE) return false;
+    if (filterOnlyConcepts && !entry.IS_DOCUMENT && !namedTypes.has(entry.TYPE)) return false;
     const code = entry.POWERUP_CODE;
     if (filterPowerups && code && code !== BuiltInPowerupCode.MCAT && !powerupExceptions.includes(code)) return false;
     return filterFn?.(entry) ?? true;
@@ -340,6 +344,8 @@ class SearchRun {
     return Boolean(zib && context && this.graph.graph.linkedZibs(zib, LinkType.TAG).includes(context));
   }
 }
+
+const namedTypes: ReadonlySet<ZibType> = new Set([ZibType.CONCEPT, ZibType.DEPRECATED_SLOT, ZibType.PORTAL]);
 
 /** Equal costs need an order of their own: that of the index changes with time. */
 function byCost(one: Found, other: Found): number {

@@ -9,7 +9,9 @@ export function PrivateNotesHint({ document }: { document: ZibObject }): ReactEl
   const numOfPrivateZibs = useAsync(() => document.getNumberOfPrivateChildrenAsync(), [document]);
   return numOfPrivateZibs && isShared(document) ? (
     <p className="zq-clr-content-secondary" data-test="private-notes-hint">
-      {translate("Private notes come along: {{numOfPrivateZibs, number}} in this document.", { numOfPrivateZibs })}
+      {numOfPrivateZibs === 1
+        ? translate("A private note comes along.")
+        : translate("{{numOfPrivateZibs, number}} private notes come along.", { numOfPrivateZibs })}
     </p>
   ) : null;
 }
