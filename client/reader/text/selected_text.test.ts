@@ -30,6 +30,7 @@ test.each([
     61,
   ],
   ["Is it? No. Regulation No. 3 and Art. 6 ", "apply", ". Both do.", "Regulation No. 3 and Art. 6 apply.", 28],
+  ["I am 12. I ", "like", " the Museum of Art. It is", "I like the Museum of Art.", 2],
 ])("the sentence around “%s|%s|%s”", (textBefore, text, textAfter, sentence, start) => {
   const found = sentenceAround({ textBefore, text, textAfter });
   expect(found).toEqual({ text: sentence, start });
