@@ -183,14 +183,24 @@ test("what goes on on the next page does so without the numbers of pages, and wi
   expect(pages.rowsBetweenCursors(start!, end!)).toBe("The owner is liable for it.\n12 He pays.");
 });
 
+test("points and headings on the next page are lines of their own", () => {
+  const slides = layoutOf(
+    [0, 0, "• Apples"],
+    [0, 0, "• Pears", { pageNumber: 2 }],
+    [0, 0, "Roots", { pageNumber: 3, fontSize: 20 }],
+  );
+  const [start, end] = [0, 2].map((boxIndex) => ({ boxIndex, charIndex: 5 * Math.sign(boxIndex) }));
+  expect(slides.rowsBetweenCursors(start!, end!)).toBe("• Apples\n• Pears\nRoots");
+});
+
 test("what belongs to a selection: its paragraph without the heading, its point without the others", () => {
   const page = layoutOf(
     [0, 0, "Discovery of drugs"],
     [0, 12, "In 1928 Alexander Fleming"],
     [0, 24, "Discovered penicillin at"],
     [0, 36, "St Mary's."],
-    [200, 0, "• A point alone"],
-    [200, 12, "with a second line"],
+    [200, 0, "• A point (alone or"],
+    [200, 12, "so) with a second line"],
     [200, 24, "• Another point alone"],
     [200, 36, "2. A third one"],
     [200, 60, "Large words", { fontSize: 20 }],
@@ -204,8 +214,8 @@ test("what belongs to a selection: its paragraph without the heading, its point 
   const sentence = "In 1928 Alexander Fleming Discovered penicillin at St Mary's.";
   expect([0, 1, 2, 3].map(around)).toEqual(["Discovery of drugs", sentence, sentence, sentence]);
   expect([4, 5, 6, 7, 8, 9].map(around)).toEqual([
-    "• A point alone with a second line",
-    "• A point alone with a second line",
+    "• A point (alone or so) with a second line",
+    "• A point (alone or so) with a second line",
     "• Another point alone",
     "2. A third one",
     "Large words",

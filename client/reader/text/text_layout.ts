@@ -3,8 +3,8 @@ import type { SelectableTextBox } from "../engine/pdf_types.ts";
 import { cleanPdfText } from "../raster/pdf_text.ts";
 
 const SHARE_OF_FULL_LINE = 0.85;
-/** Behind the number of a list's item stands a blank, unlike in "2.5". */
-const BEGINS_ITEM = /^\s*(?:[•–]|\d{1,2}\.\s|\p{Ll}{1,2}\)\s)/u;
+/** Behind the number of a list's item stands a blank, unlike in "2.5". "so)" ends what stands in brackets. */
+const BEGINS_ITEM = /^\s*(?:[•–]|\d{1,2}\.\s|(?:(\p{Ll})\1?|[ivx]+)\)\s)/u;
 /** "- 2 -", "Page 2 of 14". A full stop would end a sentence. */
 const IS_PAGE_NUMBER = /^[\s\-–—]*(?:(?:Page|Seite)\s)?\d{1,4}(?:\s?(?:\/|of|von)\s?\d{1,4})?[\s\-–—]*$/;
 const ENDS_SENTENCE = /[.!?:][”"’)]*\s*$/;
@@ -212,7 +212,10 @@ export class PdfTextLayout {
     // The number of a paragraph stands apart from it, too, but left of all its lines.
     if (isRowOfTable(line, next.rect.left) || isRowOfTable(next)) return false;
     const isOnNextPage = this.pageOf(line.boxIndices[0]!) !== this.pageOf(next.boxIndices[0]!);
-    return isOnNextPage ? !ENDS_SENTENCE.test(this.textOfLine(line)) : this.goesOnWith(line, next);
+    if (!isOnNextPage) return this.goesOnWith(line, next);
+    // Neither headings nor points end with a full stop.
+    const goesOn = !ENDS_SENTENCE.test(this.textOfLine(line)) && !BEGINS_ITEM.test(this.textOfLine(next));
+    return goesOn && this.areOfOneSize(line, next);
   }
 
   /** The first and the last place of the lines that belong together around a selection. Headings and other points are left out. */
@@ -337,11 +340,8 @@ export class PdfTextLayout {
 
   /** Whether two lines that follow each other belong to one paragraph. */
   private goesOnWith(line: Line, next: Line): boolean {
-    const [boxes, nextBoxes] = [line, next].map(({ boxIndices }) =>
-      boxIndices.map((boxIndex) => this.boxes[boxIndex]!),
-    );
     const text = this.textOfLine(next);
-    if (boxes![0]!.pageNumber !== nextBoxes![0]!.pageNumber || BEGINS_ITEM.test(text)) return false;
+    if (this.pageOf(line.boxIndices[0]!) !== this.pageOf(next.boxIndices[0]!) || BEGINS_ITEM.test(text)) return false;
     if (/^\s*\p{Ll}/u.test(text)) return true;
     const block = this.blockOfLine.get(line)!;
     if (block !== this.blockOfLine.get(next)) return false;
@@ -349,9 +349,15 @@ export class PdfTextLayout {
     const wordWidth = (next.rect.width * firstWord.length) / text.length;
     // Where the text isn't justified, a long word leaves a short line before it.
     if (isShort(line, block.rect) && roomBehind(line, block.rect) > wordWidth) return false;
+    return this.areOfOneSize(line, next);
+  }
+
+  private areOfOneSize(...lines: [Line, Line]): boolean {
     // Raised signs at the beginning are smaller than their line.
-    const [size, nextSize] = [boxes!, nextBoxes!].map((all) => Math.max(...all.map(({ fontSize }) => fontSize)));
-    return Math.abs(size! - nextSize!) < 0.5;
+    const [one, other] = lines.map(({ boxIndices }) =>
+      Math.max(...boxIndices.map((boxIndex) => this.boxes[boxIndex]!.fontSize)),
+    );
+    return Math.abs(one! - other!) < 0.5;
   }
 
   private fractionBefore(boxIndex: number, charIndex: number): number {
