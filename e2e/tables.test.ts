@@ -624,6 +624,9 @@ test("several values of a cell are typed one behind the other, and one more Ente
   await choose("Type", "Multi select");
   await press(page, "ArrowDown", "ann", "Enter", "bob", "Enter", "Enter", "bob", "Enter", "Enter");
   await shown("Name|Column 1|Column 2", "|annbob|", "|bob|", "|*|");
+  // So it does for who has taken one away, or what was typed.
+  await press(page, "Control+ArrowUp", "Enter", "Backspace", "x", "Backspace", "Enter");
+  await shown("Name|Column 1|Column 2", "|ann|", "|bob*|", "||");
 });
 
 test("values are chosen where their note stands, and stand there as their column says", async () => {

@@ -31,7 +31,7 @@ import type { CellPlace } from "../cell_places.ts";
 import { optionMenu } from "../menus/option_menu.ts";
 import type { PickerProps } from "./cell_pickers.tsx";
 
-/** Nothing is marked right behind a choice: the next Enter means no other one. */
+/** Nothing is marked right behind a choice, nor where something was deleted: the next Enter means no other one. */
 const NONE = -1;
 
 /** An option, or words that can become one. */
@@ -142,6 +142,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     else if (event.key === "Backspace" && query === "" && chosen.length > 0) {
       const last = chosen.at(-1);
       setChosen(isMulti ? chosen.slice(0, -1) : []);
+      setActive(NONE);
       void write(async () => (had) => (isMulti ? had.filter((id) => id !== last) : []));
     } else return;
     event.preventDefault();
@@ -181,7 +182,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
             value={query}
             onChange={(text) => {
               setQuery(text);
-              setActive(0);
+              setActive(text ? 0 : NONE);
             }}
             onKeyDown={onKeyDown}
             onPaste={onPaste}
