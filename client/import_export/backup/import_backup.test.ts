@@ -388,7 +388,8 @@ test("notes that say something else in a backup stay, and are named, unless they
 });
 
 test("a note that another computer has added keeps getting its answers and corrections, but not those of somebody else", async () => {
-  await backups.replaceWithBackup(await backupOf({ zib: [note(country, { owner })] }), owner);
+  const ofHere = [country, ...["p", "q", "r"].map(idOf)];
+  await backups.replaceWithBackup(await backupOf({ zib: ofHere.map((id) => note(id, { owner })) }), owner);
   const bringIn = async (key: string, dates: number[], others = [note(country)]) => {
     const h = dates.map((date) => ({ date, score: RepetitionScore.GOOD }));
     const zib = [...others, note(city, { key: [key], value: ["x"] })];
@@ -405,8 +406,10 @@ test("a note that another computer has added keeps getting its answers and corre
   expect((await cards.Cards(owner).findOneAsync(`${here._id}.f`))?.history).toMatchObject([{ date: 3 }, { date: 4 }]);
 
   // It had notes before those of here came, and has all under ids of its own.
-  const fromHere = note(idOf("y"), { srcZibId: country, key: [country] });
-  expect(await bringIn("Rome", [3, 5], [fromHere])).toMatchObject({ practised: 1 });
+  const fromHere = ofHere.map((id, i) => note(idOf("STUV"[i]!), { srcZibId: id, key: [id] }));
+  // Somebody else has only what was shared.
+  expect(await bringIn("Rome", [3, 5], fromHere.slice(0, 1))).toMatchObject({ practised: 0 });
+  expect(await bringIn("Rome", [3, 5], fromHere)).toMatchObject({ practised: 1 });
 });
 
 test("answers whose times an older version wrote as texts have them as numbers", async () => {

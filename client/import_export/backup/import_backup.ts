@@ -387,6 +387,8 @@ interface MatchedNotes {
   matched: Map<string, string>;
   /** Those of which only the name is here. */
   onlyNamed: Set<string>;
+  /** How many notes began here. */
+  ownCount: number;
 }
 
 /** By its own id, by where an earlier import had it from, or because there can be only one such note. */
@@ -419,23 +421,24 @@ async function matchNotes(knowledgeBaseId: string, notes: Contents["notes"]): Pr
       if (id && namesHere.has(id) && !isOnlyName({ srcZibId })) onlyNamed.add(_id);
     }
   }
-  return { matched, onlyNamed };
+  return { matched, onlyNamed, ownCount: (await store.count()) - bySource.size - bySingleton.size };
 }
 
 /**
  * Those that the same person has here and in the backup. What an import has brought from elsewhere may come back from somebody
  * else, with that person's answers. But where notes have the same ids on both sides, one computer began with those of the other,
- * and nobody gives all of their notes to somebody else from whom they have some: what both have under different ids is that
- * person's too.
+ * and a whole backup that has most notes of here is of a computer that got them all: what both have under different ids is that
+ * person's too. Somebody with whom a few documents were shared may give away all of their notes.
  */
 function ownNotes(
   notes: Contents["notes"],
-  { matched, onlyNamed }: MatchedNotes,
+  { matched, onlyNamed, ownCount }: MatchedNotes,
   { isWhole }: { isWhole: boolean },
 ): ReadonlySet<string> {
   const isSame = ({ _id }: ListedNote) => matched.get(_id) === _id;
   const cameFromHere = ({ _id, srcZibId }: ListedNote) => srcZibId !== undefined && matched.get(_id) === srcZibId;
-  if (!notes.some((note) => isSame(note) || (isWhole && cameFromHere(note)))) return new Set();
+  const hasMost = isWhole && notes.filter(cameFromHere).length > ownCount / 2;
+  if (!hasMost && !notes.some(isSame)) return new Set();
   // Every knowledge base has made its own pages of days and powerups.
   const isWritten = ({ _id, rcrt, singleton_key }: ListedNote) => !rcrt && !singleton_key && !onlyNamed.has(_id);
   return new Set(notes.flatMap((note) => (isSame(note) || (matched.has(note._id) && isWritten(note)) ? note._id : [])));
