@@ -11,7 +11,7 @@ import { isWordSign, markedText, type Reading, type Rule } from "./reading.ts";
 interface Around {
   /** One character. */
   before: string;
-  /** Up to three. */
+  /** Up to four. */
   after: string;
 }
 
@@ -37,7 +37,7 @@ export function pair(open: string, close: string, read: ReadInner): Rule {
     const end = closing + close.length;
     const items = read(text.slice(from, closing), marks, reading, {
       before: text[start - 1] ?? "",
-      after: text.slice(end, end + 3),
+      after: text.slice(end, end + 4),
     });
     return items && { items, end };
   };
@@ -183,8 +183,8 @@ export function formula(open: string, close: string, block: boolean): Rule {
     // "$A$B" are variables, too, but not "the $n$th", "设$x$为", "5$\times$10" and "${}^3$He".
     const isBeforeWord = /^[a-z\d]/i.test(after) && !endOfOrdinal.test(after);
     const goesOn = isVariable || (isBeforeWord && !/^(?:\{\})?[_^]|\\[a-z,]/i.test(inner));
-    // "12$/15$" are prices, too.
-    const isBehindPrice = /\d/.test(before) && !/^[\p{L}\d([{\\^_']/u.test(inner);
+    // "12$/15$" and "5$到10$的" are prices, too.
+    const isBehindPrice = /\d/.test(before) && !/^[\p{Script=Latin}\p{Script=Greek}\d([{\\^_']/u.test(inner);
     // "Price ($)" may stand beside "cost ($)". In "$x$s ($\alpha$)", the first two are no formula, and "s (" is none either.
     const isBetweenBrackets = /^\)|.\($|\n/.test(inner);
     const isNoFormula = open === "$" && (!hasTightEdges(inner) || goesOn || isBehindPrice || isBetweenBrackets);
