@@ -46,13 +46,12 @@ export class DifferingNotes {
   }
 }
 
-const saySame = (one: ZibDocument, other: ZibDocument) => dequal(contentOf(one), contentOf(other));
+/** What was done here since then is no loss, and the dates of to-dos move on by themselves. */
+const saySame = (inBackup: ZibDocument, here: ZibDocument) =>
+  dequal(contentOf(inBackup), contentOf(here)) && (!isDone(inBackup) || isDone(here));
 
-const contentOf = (note: ZibDocument) => [
-  ...[KEY, VALUE, DRAWING].map((field) => plain(withoutErasedItems(note[field]))),
-  // The dates of to-dos move on by themselves.
-  note[POWERUP_SLOTS]?.[TODO_STATUS]?.v?.s === "Finished",
-];
+const contentOf = (note: ZibDocument) => [KEY, VALUE, DRAWING].map((field) => plain(withoutErasedItems(note[field])));
+const isDone = (note: ZibDocument) => note[POWERUP_SLOTS]?.[TODO_STATUS]?.v?.s === "Finished";
 
 /** Backups of single documents lack what was recognised in pictures. */
 function plain(value: unknown): unknown {

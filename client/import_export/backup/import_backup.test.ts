@@ -384,6 +384,9 @@ test("notes that say something else in a backup stay, and are named, unless they
   ];
   expect(await differingIn(fromAnotherComputer)).toEqual({ count: 2, names: ["Capital of France → Lyon", "Sketch"] });
   expect(await differingIn([{ ...before[0], ...finished }])).toMatchObject({ count: 1 });
+  // Done here since the backup was made.
+  await zibs().update(idOf("a"), { $set: finished });
+  expect(await differingIn([before[0]])).toMatchObject({ count: 0 });
   expect((await zibs().findOneAsync(idOf("a")))?.value).toEqual(["Lyon"]);
 });
 
