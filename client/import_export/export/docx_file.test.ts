@@ -38,3 +38,16 @@ test("only lines with a bullet on screen have one, and lists within lists have t
   ]);
   expect(write({ number: 2, listDepth: 3 })).toContain(">II. </w:t>");
 });
+
+test("Arabic and Hebrew run from the right, and names in other letters among them from the left", () => {
+  const write = (...text: RichText) => {
+    const line = docxFormatter.formatText({ text, isPortal: false }, 0, "", options);
+    const runs = [...line.matchAll(/<w:r>(<w:rPr><w:rtl\/><\/w:rPr>)?<w:t [^>]*>([^<]*)/g)];
+    return [line.includes("<w:bidi/>"), ...runs.map(([, isFromRight, words]) => (isFromRight ? [words] : words))];
+  };
+  expect(write("قال «سعيد» (Said 1978) في")).toEqual([true, ["قال «سعيد» ("], "Said 1978", [") في"]]);
+  expect(write("كتاب", ").")).toEqual([true, ["كتاب"], [")."]]);
+  expect(write("1. שלום!")).toEqual([true, ["1. שלום!"]]);
+  expect(write("le mot (كِتَاب «قديم»), c’est")).toEqual([false, "le mot (", ["كِتَاب «قديم"], "»), c’est"]);
+  expect(write("日本語 a & b")).toEqual([false, "日本語 a &amp; b"]);
+});

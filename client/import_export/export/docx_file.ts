@@ -146,7 +146,7 @@ const contentTypes = `<Types xmlns="${OFFICE}/package/2006/content-types">
 
 /** Sizes are half points. */
 const style = (id: string, name: string, size: number) =>
-  `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/><w:pPr><w:spacing w:before="240" w:after="120"/></w:pPr><w:rPr><w:b/><w:sz w:val="${size}"/></w:rPr></w:style>`;
+  `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/><w:pPr><w:spacing w:before="240" w:after="120"/></w:pPr><w:rPr><w:b/><w:bCs/><w:sz w:val="${size}"/><w:szCs w:val="${size}"/></w:rPr></w:style>`;
 const styles = `<w:styles ${WORDS}>${style("Title", "Title", 48)}${[36, 30, 26, 24, 22, 22].map((size, i) => style(`Heading${i + 1}`, `heading ${i + 1}`, size)).join("")}</w:styles>`;
 
 const levels = Array.from({ length: 9 }, (_, level) => {

@@ -41,20 +41,22 @@ export const docxFormatter: TreeFormatter = {
   formatText({ text, number, listDepth = 1, kind = {} }, depth, childrenText, options) {
     const { callout, codeLanguage, headingLevel, isDivider, isQuote, todo } = kind;
     const level = Math.min(depth, DEEPEST_LEVEL);
-    const left = `<w:ind w:left="${360 * (level + 1)}"`;
+    const isRightToLeft = beginsFromRight(text, options);
+    const direction = isRightToLeft ? RIGHT_TO_LEFT : "";
+    const left = `${direction}<w:ind w:left="${360 * (level + 1)}"`;
     const placeOf = () => {
-      if (headingLevel) return `<w:pStyle w:val="Heading${headingLevel}"/>`;
+      if (headingLevel) return `<w:pStyle w:val="Heading${headingLevel}"/>${direction}`;
       if (isDivider) return edge("bottom");
       if (codeLanguage !== undefined || callout !== undefined) return `${SHADE}${left}/>`;
       if (isQuote) return `${edge("left")}${left}/>`;
       if (number) return `${left} w:hanging="360"/>`;
       if (kind.hasNoBullet) return `${left}/>`;
-      return `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>`;
+      return `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>${direction}`;
     };
     const signs =
-      (number ? run(`${listMarkerPrefix(number, listDepth)} `) : "") +
-      (callout ? run(`${callout} `) : "") +
-      (todo ? run(todo === "done" ? "☑ " : "☐ ") : "");
+      (number ? run(`${listMarkerPrefix(number, listDepth)} `, isRightToLeft) : "") +
+      (callout ? run(`${callout} `, isRightToLeft) : "") +
+      (todo ? run(todo === "done" ? "☑ " : "☐ ", isRightToLeft) : "");
     const room = headingLevel ? PAGE_WIDTH : PAGE_WIDTH - LEVEL_WIDTH * (level + 1);
     return `<w:p><w:pPr>${placeOf()}</w:pPr>${signs}${runsOf(text, options, room)}</w:p>\n${childrenText}`;
   },
@@ -66,7 +68,7 @@ export const docxFormatter: TreeFormatter = {
     const width = `w:w="${columnWidth * TWIPS_PER_PIXEL}"`;
     const grid = `<w:tblGrid>${`<w:gridCol ${width}/>`.repeat(rows[0]!.length)}</w:tblGrid>`;
     const cellOf = (cell: RichText) =>
-      `<w:tc><w:tcPr><w:tcW ${width} w:type="dxa"/></w:tcPr><w:p>${runsOf(cell, options, columnWidth - CELL_PADDING)}</w:p></w:tc>`;
+      `<w:tc><w:tcPr><w:tcW ${width} w:type="dxa"/></w:tcPr><w:p><w:pPr>${directionOf(cell, options)}</w:pPr>${runsOf(cell, options, columnWidth - CELL_PADDING)}</w:p></w:tc>`;
     const [names = [], ...others] = rows;
     const bold = (cell: RichText) =>
       RichTextStore.modifyMarkOnRange(cell, 0, RichTextStore.length(cell), RichTextMark.BOLD, true);
@@ -75,28 +77,36 @@ export const docxFormatter: TreeFormatter = {
     return `<w:tbl>${look}${grid}${shown.map((cells) => `<w:tr>${cells.map(cellOf).join("")}</w:tr>`).join("")}</w:tbl><w:p/>\n`;
   },
   formatBody: (bodyText, title, options) =>
-    `<w:p><w:pPr><w:pStyle w:val="Title"/></w:pPr>${runsOf(title, options)}</w:p>\n${bodyText}`,
+    `<w:p><w:pPr><w:pStyle w:val="Title"/>${directionOf(title, options)}</w:pPr>${runsOf(title, options)}</w:p>\n${bodyText}`,
   pack: (text, knowledgeBaseId, drawings) =>
     packDocx(text, (name) => pngOfPicture(name, knowledgeBaseId, drawings.get(name))),
 };
 
-const runsOf = (text: RichText, options: FormatOptions, room = PAGE_WIDTH) =>
-  text.map((item) => runOf(item, options, room)).join("");
+const RIGHT_TO_LEFT = "<w:bidi/>";
+/** As on screen, a row is written from the side of its first letter. */
+const beginsFromRight = (text: RichText, options: FormatOptions) =>
+  firstLetterFromRight.test(RichTextStore.toString(text, options));
+const directionOf = (text: RichText, options: FormatOptions) => (beginsFromRight(text, options) ? RIGHT_TO_LEFT : "");
 
-function runOf(item: RichTextItem, options: FormatOptions, room: number): string {
-  if (typeof item === "string") return run(item);
+function runsOf(text: RichText, options: FormatOptions, room = PAGE_WIDTH): string {
+  const isRightToLeft = beginsFromRight(text, options);
+  return text.map((item) => runOf(item, options, room, isRightToLeft)).join("");
+}
+
+function runOf(item: RichTextItem, options: FormatOptions, room: number, isRightToLeft: boolean): string {
+  if (typeof item === "string") return run(item, isRightToLeft);
   if (item.i === RichTextElementKind.IMAGE) {
     const name = nameOfStoredFile(item.url);
     const { percent, width = room } = item;
     // A narrow column may leave no room. Word takes a picture without a width for damage.
     const shownWidth = Math.max(1, Math.round(percent ? (room * percent) / 100 : Math.min(width, room)));
-    return name ? `<w:r>${PICTURE_SIGN}${name} ${shownWidth}${PICTURE_SIGN}</w:r>` : run(item.url);
+    return name ? `<w:r>${PICTURE_SIGN}${name} ${shownWidth}${PICTURE_SIGN}</w:r>` : run(item.url, isRightToLeft);
   }
   if (item.i === RichTextElementKind.LATEX) {
     const source = RichTextStore.toString([item], options);
     return wordFormula(source, options.mathMarkup?.(source, !!item.block));
   }
-  if (item.i !== RichTextElementKind.TEXT) return run(RichTextStore.toString([item], options));
+  if (item.i !== RichTextElementKind.TEXT) return run(RichTextStore.toString([item], options), isRightToLeft);
   const address = item[RichTextMark.INLINE_LINK_URL];
   const color = colorOf(item.color, HighlightTextColors) ?? (address && LINK_COLOR);
   const background = colorOf(item.highlight, HighlightBackgroundColors);
@@ -107,7 +117,7 @@ function runOf(item: RichTextItem, options: FormatOptions, room: number): string
     ...(background ? [`<w:shd w:val="clear" w:color="auto" w:fill="${background}"/>`] : []),
     ...raised.flatMap(([mark, place]) => (item[mark] ? `<w:vertAlign w:val="${place}"/>` : [])),
   ];
-  const words = run(wordsOf(item), marks.join(""));
+  const words = run(wordsOf(item), isRightToLeft, marks.join(""));
   if (!address) return words;
   const instruction = replaceOPMLSpecialCharacters(` HYPERLINK "${address.replaceAll('"', "%22")}" `);
   const sign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
@@ -125,12 +135,12 @@ function colorOf(color: RichTextColor | undefined, known: Record<HighlightColor,
 
 const CODE_FONT = '<w:rFonts w:ascii="Courier New" w:hAnsi="Courier New" w:cs="Courier New"/>';
 
-/** In the order in which the format wants them, as all that stands in a run. */
+/** In the order in which the format wants them, as all that stands in a run. Arabic and Hebrew letters have a bold of their own. */
 const looks = [
   [RichTextMark.CODE, CODE_FONT],
   [RichTextMark.INLINE_CODE, CODE_FONT],
-  [RichTextMark.BOLD, "<w:b/>"],
-  [RichTextMark.ITALIC, "<w:i/>"],
+  [RichTextMark.BOLD, "<w:b/><w:bCs/>"],
+  [RichTextMark.ITALIC, "<w:i/><w:iCs/>"],
   [RichTextMark.STRIKETHROUGH, "<w:strike/>"],
 ] as const;
 const raised = [
@@ -140,10 +150,24 @@ const raised = [
 
 const signs: Record<string, string> = { "\n": "<w:br/>", "\t": "<w:tab/>" };
 
-function run(text: string, look = ""): string {
+const FROM_RIGHT = "\\p{scx=Arabic}\\p{scx=Hebrew}";
+const FROM_LEFT = `[\\p{L}--[${FROM_RIGHT}]]`;
+const firstLetterFromRight = new RegExp(`^\\P{L}*[\\p{L}&&[${FROM_RIGHT}]]`, "v");
+const stretchesOf = (own: string, other: string) => new RegExp(`([${own}](?:[^${other}]*[${own}\\p{N}])?)`, "v");
+const wordsFromRight = stretchesOf(FROM_RIGHT, FROM_LEFT);
+const wordsFromLeft = stretchesOf(FROM_LEFT, FROM_RIGHT);
+
+/** Word puts brackets, quotes and years by what the run says, so that words of the other direction have runs of their own. */
+function run(text: string, isRightToLeft: boolean, look = ""): string {
+  const parts = text.split(isRightToLeft ? wordsFromLeft : wordsFromRight);
+  return parts.map((part, i) => part && runOneWay(part, look, isRightToLeft === (i % 2 === 0))).join("");
+}
+
+function runOneWay(text: string, look: string, isFromRight: boolean): string {
   const words = text
     .split(/([\n\t])/)
     .filter((part) => part !== "")
     .map((part) => signs[part] ?? `<w:t xml:space="preserve">${replaceOPMLSpecialCharacters(part)}</w:t>`);
-  return `<w:r>${look && `<w:rPr>${look}</w:rPr>`}${words.join("")}</w:r>`;
+  const marks = isFromRight ? `${look}<w:rtl/>` : look;
+  return `<w:r>${marks && `<w:rPr>${marks}</w:rPr>`}${words.join("")}</w:r>`;
 }

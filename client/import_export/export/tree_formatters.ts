@@ -345,6 +345,10 @@ export const htmlFormatter: TreeFormatter = {
     return `${own}<li>\n${own}    <table border="1">\n${head}${body}${own}    </table>\n${own}</li>\n`;
   },
   formatBody(bodyText, title, options) {
+    const heading = escapeHTML(RichTextStore.toString(title, options));
+    // Each line then has its own direction, and room for a bullet on either side.
+    const isMixed = /[\u0590-\u07BF]/.test(heading + bodyText);
+    const lines = isMixed ? bodyText.replace(/<(?:li|td|th)\b/g, '$& dir="auto"') : bodyText;
     const rows = [
       // The mark before it tells browsers how letters are written. Some would guess wrong.
       "\uFEFF<html>",
@@ -357,12 +361,12 @@ export const htmlFormatter: TreeFormatter = {
       "    </style>",
       "  </head>",
       "  <body>",
-      "    <h1>",
-      `      ${escapeHTML(RichTextStore.toString(title, options))}`,
+      isMixed ? '    <h1 dir="auto">' : "    <h1>",
+      `      ${heading}`,
       "    </h1>",
       "    <br/>",
-      "    <ul>",
-      bodyText,
+      isMixed ? '    <ul style="padding: 0 40px">' : "    <ul>",
+      lines,
       "    </ul>",
       "    </body>",
       "</html>",
