@@ -126,6 +126,12 @@ test("signs that an input method composes mean what typed ones mean, and behind 
     .toMatchObject({ trigger: "[[", query: "名" });
   await page.keyboard.press("Escape");
   expect(await stored()).toEqual([link("ab"), "日本", { i: "s" }, "語【【名"]);
+  // Who writes on has words in the same composition. Signs around words are quotes.
+  await show([]);
+  await select(0);
+  for (const text of ["＜＜母＞＞、", "はは＞＞、｛｛母", "｝｝だ"]) await compose(text);
+  const written = ["＜＜母＞＞、はは", { i: "s" }, "、", { i: "m", text: "母", cId: expect.any(String) }, "だ"];
+  expect(await stored()).toEqual(written);
   expect(opened.errors).toEqual([]);
 });
 

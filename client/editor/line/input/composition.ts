@@ -5,6 +5,9 @@ import type { LineEditor } from "../line_editor.ts";
 import { halfWidth } from "./half_width.ts";
 import { typeSigns } from "./typing.ts";
 
+/** Who writes on has signs and words in one composition: "＞＞東京", "｛｛東京｝｝は". "＜＜東京＞＞", "：：：" and "(；；)" are meant as they stand. */
+const pairAmongWords = /^[^<]*(?<![>:{}[#])([>:{}[#])\1(?!\1)/;
+
 /**
  * An input method writes into the element for as long as it composes. Meanwhile the element is only read; at the end the
  * items are drawn again, whatever the input method left behind.
@@ -63,8 +66,9 @@ export class Composition {
   /** Some input methods compose even a bracket. */
   private retypeSigns(composed: string): void {
     const { core } = this.line;
-    const isSigns = /^[[\](){}<>:;#@$!%]{1,2}$/.test(halfWidth(composed));
-    if (!isSigns || core.charBeforeSelection(composed.length) !== composed) return;
+    const signs = halfWidth(composed);
+    const hasSigns = /^[[\](){}<>:;#@$!%]{1,2}$/.test(signs) || pairAmongWords.test(signs);
+    if (!hasSigns || core.charBeforeSelection(composed.length) !== composed) return;
     const { path, offset } = core.selection!.anchor;
     const item = core.text[path];
     if (!isTextItem(item) || offset < composed.length) return;

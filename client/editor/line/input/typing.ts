@@ -64,12 +64,13 @@ function applyInput(line: LineEditor, event: InputEvent): void {
   else if (inputType.startsWith("delete")) deleteByInput(line, event);
 }
 
-/** An input method has delivered these signs. They mean what they mean when they are typed one by one. */
+/** An input method has delivered these signs. They mean what they mean when they are typed one by one, and words between them nothing. */
 export function typeSigns(line: LineEditor, signs: string): void {
   for (const data of signs) {
     const event = new InputEvent("beforeinput", { inputType: "insertText", data });
     const typed = { data, browserSelection: line.core.selection! };
-    if (!line.offer((plugin) => plugin.onBeforeInputText?.(event, typed))) typeText(line.core, data);
+    const isWord = /[\p{L}\p{N}、]/u.test(data);
+    if (isWord || !line.offer((plugin) => plugin.onBeforeInputText?.(event, typed))) typeText(line.core, data);
   }
 }
 
