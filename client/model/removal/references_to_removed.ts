@@ -1,6 +1,6 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { ZibFieldKeys, type ZibFields } from "#client/records/zib_fields.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
@@ -11,14 +11,17 @@ import { isReferredTo } from "./leaving_zibs.ts";
 
 const { KEY, VALUE } = ZibFieldKeys;
 
+type LostLinks = NonNullable<ZibFields[typeof ZibFieldKeys.LOST_LINKS]>;
+
 /**
  * Before the Zibs are removed: references from elsewhere go on showing where they stood, links lose their target, and
- * select properties lose the options that go. `leaving`: all that goes, by number.
+ * select properties lose the options that go. `leaving`: all that goes, by number. Answers which links these were, by the ids of
+ * the removed Zibs: they come back with them.
  */
 export async function keepTextOfRemoved(
   removed: readonly ZibObject[],
   leaving: ReadonlyMap<number, string>,
-): Promise<void> {
+): Promise<ReadonlyMap<string, LostLinks>> {
   const removedById = new Map(removed.map((zib) => [zib._id, zib]));
   const referring = new Map<string, ZibObject>();
   const textById = new Map<string, RichText>();
@@ -33,7 +36,8 @@ export async function keepTextOfRemoved(
     for (const other of others) referring.set(other._id, other);
   }
 
-  const rewrite = (text: RichText) =>
+  const lostLinks = new Map<string, LostLinks>();
+  const rewrite = (text: RichText, zibId: string) =>
     RichTextStore.remapZibReferencesAndInlineLinks(text, (element) => {
       if (RichTextStore.isRichTextZibReferenceItem(element)) {
         const path = textById.get(element._id);
@@ -44,15 +48,19 @@ export async function keepTextOfRemoved(
         return path ? { ...element, textOfDeletedZib, ...(wasPrivate && { wasPrivate }) } : element;
       }
       const { [RichTextMark.INLINE_LINK]: link, ...unlinked } = element;
-      return link && textById.has(link) ? unlinked : element;
+      if (!link || !textById.has(link)) return element;
+      if (!lostLinks.has(link)) lostLinks.set(link, []);
+      lostLinks.get(link)!.push({ zibId, text: element.text });
+      return unlinked;
     });
   for (const zib of referring.values()) {
     // One write for all that it refers to: another one would bring back what this one has replaced.
     const changes: ChangeSet = {};
-    if (zib.key) changes[KEY] = rewrite(zib.key);
-    if (zib.value) changes[VALUE] = rewrite(await withoutRemovedOptions(zib, zib.value, removedById));
+    if (zib.key) changes[KEY] = rewrite(zib.key, zib._id);
+    if (zib.value) changes[VALUE] = rewrite(await withoutRemovedOptions(zib, zib.value, removedById), zib._id);
     await zib.update(changes);
   }
+  return lostLinks;
 }
 
 async function withoutRemovedOptions(

@@ -56,7 +56,8 @@ declare module "../zib/zib_object.ts" {
 /** From so many on the user is asked first. */
 const LARGE_REMOVAL = 100;
 const { DailyDocument, PDFHighlight, PDFPageNumber, TagTemplate } = BuiltInPowerupCode;
-const { DELETION_REASON, EMBEDDED_SEARCH_ID, FIELD_LOCATION, LAST_TIME_TEMPLATE_DESCENDANT_DELETED } = ZibFieldKeys;
+const { DELETION_REASON, EMBEDDED_SEARCH_ID, FIELD_LOCATION, LAST_TIME_TEMPLATE_DESCENDANT_DELETED, LOST_LINKS } =
+  ZibFieldKeys;
 
 defineZibMethods<Removal>(
   { write: ["remove"] },
@@ -155,9 +156,9 @@ function runRemoval(zibs: readonly ZibObject[], reason: string, options: RemoveO
     const leaving = await zibsToRemove(new Set(tops), options);
     const removed = leaving.flatMap(({ zib }) => zib ?? []);
     const idsByNumber = new Map(leaving.map(({ _id, numberId }) => [numberId, _id]));
-    if (updateReferences) await keepTextOfRemoved(removed, idsByNumber);
+    const lostLinks = updateReferences ? await keepTextOfRemoved(removed, idsByNumber) : undefined;
     await undoHistory.includingCards(() => cleanUpBeforeRemoval(removed, [...idsByNumber.keys()]));
-    await removeFromCollection(first.owner, leaving, new Set(tops), reason);
+    await removeFromCollection(first.owner, leaving, new Set(tops), reason, lostLinks);
     const left = parents.filter((parent) => parent.refind({ reactive: false }));
     await keepNewcomers(first, idsByNumber, left[0]);
 
@@ -204,12 +205,15 @@ async function removeFromCollection(
   leaving: readonly LeavingZib[],
   tops: ReadonlySet<ZibObject>,
   reason: string,
+  lostLinks?: Awaited<ReturnType<typeof keepTextOfRemoved>>,
 ): Promise<void> {
   const collection = getZibCollection(owner);
   await groupsInSlices(leaving.toReversed(), (zibs) => {
     const removals = zibs.map(({ _id, numberId, zib }) => {
       const own = zib && tops.has(zib) ? reason : `${reason}${REMOVED_AS_DESCENDANT}`;
-      return { _id, numberId: zib ? undefined : numberId, set: { [DELETION_REASON]: own } };
+      const links = lostLinks?.get(_id);
+      const set = { [DELETION_REASON]: own, ...(links && { [LOST_LINKS]: links }) };
+      return { _id, numberId: zib ? undefined : numberId, set };
     });
     return collection.removeMany(removals);
   });

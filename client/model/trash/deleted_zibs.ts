@@ -210,6 +210,7 @@ export function withoutRemoval(document: StoredDocument): StoredDocument {
   const {
     [DELETED_AT]: _deletedAt,
     [ZibFieldKeys.DELETION_REASON]: _reason,
+    [ZibFieldKeys.LOST_LINKS]: _links,
     [SyncFieldKeys.X_NUMBER_ID]: _numberId,
     ...fields
   } = document;

@@ -1,6 +1,6 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { REMOVED_AS_DESCENDANT } from "#client/records/remove_reason.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { appClock } from "#client/runtime/waiting/app_clock.ts";
@@ -36,7 +36,7 @@ import {
   withoutRemoval,
 } from "./deleted_zibs.ts";
 
-const { ALIASES, DELETION_REASON, KEY, PARENT, PARENT_FRACTIONAL_INDEX, VALUE } = ZibFieldKeys;
+const { ALIASES, DELETION_REASON, KEY, LOST_LINKS, PARENT, PARENT_FRACTIONAL_INDEX, VALUE } = ZibFieldKeys;
 
 /**
  * Brings removed Zibs back under their old ids, with their cards, their drawings and the removed Zibs above them. Lines of
@@ -59,6 +59,7 @@ export async function restoreDeletedZibs(
       await undoHistory.includingCards(async () => {
         await inSlices(deletedCards, (card) => getCardCollection(owner).insert(withoutRemoval(card)));
       });
+      await bringBackLinks(deleted, owner);
       for (const exam of inserted.filter((zib) => zib.getExamDate())) await examPlans().bringBack(exam);
       return inserted;
     });
@@ -116,6 +117,28 @@ async function insertZibs(deleted: readonly DeletedZib[], owner: string): Promis
   });
   await placeApart(inserted, owner);
   return inserted;
+}
+
+/** Into the words elsewhere that were links to these Zibs, unless somebody has changed them since. */
+async function bringBackLinks(restored: readonly DeletedZib[], owner: string): Promise<void> {
+  const targets = new Map<string, Map<string, string>>();
+  for (const { _id, [LOST_LINKS]: links } of restored) {
+    for (const { zibId, text } of links ?? []) {
+      if (!targets.has(zibId)) targets.set(zibId, new Map());
+      targets.get(zibId)!.set(text, _id);
+    }
+  }
+  const { INLINE_LINK, INLINE_LINK_URL } = RichTextMark;
+  await inSlices(await getZibCollection(owner).findManyAsync([...targets.keys()]), async (zib) => {
+    const withLinks = (text: RichText) =>
+      remapZibReferencesAndInlineLinks(text, (element) => {
+        const isFree = !isRichTextZibReferenceItem(element) && !element[INLINE_LINK] && !element[INLINE_LINK_URL];
+        const target = isFree ? targets.get(zib._id)!.get(element.text) : undefined;
+        return target ? { ...element, [INLINE_LINK]: target } : element;
+      });
+    const { key, value } = zib;
+    await zib.update({ ...(key && { [KEY]: withLinks(key) }), ...(value && { [VALUE]: withLinks(value) }) });
+  });
 }
 
 /** Others may have come to their places since. Two lines with one order key stand in another order on each device. */

@@ -18,6 +18,7 @@ test("removed notes come back where they stood, with the removed notes above the
   const doc = await create("doc");
   const line = await create("line", { parent: doc._id });
   const below = await create("below", { parent: line._id });
+  const linked = await create("", { key: ["see ", { i: "m", text: "there", qId: below._id }] });
   // Removed before its powerups took today's form.
   const lost = await create("lost", { parent: "nobody", v: 4, crt: { t: { s: { s: "Finished" } } } });
   await below.remove(RemoveReason.TEST);
@@ -43,6 +44,8 @@ test("removed notes come back where they stood, with the removed notes above the
   expect(paths).toContainEqual(["doc", "line", "below"]);
   expect(paths).toContainEqual([expect.stringMatching(/^Restored from Trash on \d/), "lost"]);
   expect(restored.every((zib) => !zib.deletionReason)).toBe(true);
+  const linking = await Promise.all(restored.map((zib) => zib.referenceZibsAsync()));
+  expect(linking.flat().map(({ _id }) => _id)).toEqual([linked._id]);
   expect(restored.map((zib) => zib.getTodoStatus())).toContain("Finished");
   expect((await fetchTrashPage("userA")).deletedZib.map((zib) => zib.key![0])).toEqual(["merged"]);
   await model.flush();
