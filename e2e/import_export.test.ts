@@ -232,11 +232,11 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
 
   // A later file means the page that stands in that folder.
   await runCommand("Import");
-  const later = { name: "Rain.md", mimeType: "", buffer: Buffer.from("- made of [[Water]]") };
+  const later = { name: "Rain.md", mimeType: "", buffer: Buffer.from("- made of [[Water]], see [it](vault/Water.md)") };
   await page.locator("[data-test=import-file]").setInputFiles(later);
   await page.getByText("1 file added").waitFor();
   await expect.poll(texts).toContain("made of ");
-  expect(texts().filter((text) => text === "Water")).toHaveLength(1);
+  expect(texts().filter((text) => /Water(\.md)?$/.test(text))).toHaveLength(1);
 });
 
 test("two files of one name are two sources, each with its own content", async () => {

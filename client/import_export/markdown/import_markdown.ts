@@ -83,6 +83,9 @@ export async function importMarkdownFiles(
   const visible = [...filesByPath.keys()].filter((path) => !isHidden(path));
   const paths = new FolderPaths(visible);
   const known = new Map(await notesBySource(knowledgeBaseId, SOURCE));
+  // This may be the second part of what links to the first.
+  const earlierIds = new Map(Array.from(known, ([source, id]) => [pathIn(source), id]));
+  const earlierPaths = new FolderPaths([...earlierIds.keys()]);
   // Browsers give the files of a folder in no order.
   // A page comes before its folder also in languages that pass over the signs between.
   const order = new Intl.Collator(undefined, { numeric: true, ignorePunctuation: false });
@@ -128,7 +131,8 @@ export async function importMarkdownFiles(
     const opened: ReadFile[] = [];
     /** What links name within files, by their paths. */
     const linkedNames = new Map<string, Set<string>>();
-    const fileOf = (target: string, from: string) => (target.startsWith("#") ? from : paths.find(target, from));
+    const fileOf = (target: string, from: string) =>
+      target.startsWith("#") ? from : (paths.find(target, from) ?? earlierPaths.find(target, from));
     const noteLinkedName = (target: string, from: string) => {
       const found = target.includes("#") ? fileOf(target, from) : undefined;
       if (found) linkedNames.set(found, (linkedNames.get(found) ?? new Set()).add(placeOf(target)));
@@ -167,14 +171,15 @@ export async function importMarkdownFiles(
       onProgress?.((OPENING * opened.length) / added.length);
       await slices.pause();
     }
-    const titles = new Map(opened.map(({ documentId, title }) => [documentId, title]));
+    const titles = new Map(Array.from(earlierIds, ([path, id]) => [id, nameOf(withoutPageIds(path))]));
+    for (const { documentId, title } of opened) titles.set(documentId, title);
     const placesByPath = new Map<string, LinePlaces>();
     const namedFiles = new Set<string>();
     const targetOf = (target: string, from: string): LinkTarget | undefined => {
       const found = findEmbedded(target) ?? fileOf(target, from);
       if (!found) return undefined;
       const place = target.includes("#") ? placesByPath.get(found)?.find(placeOf(target)) : undefined;
-      const linked = place ?? documentIds.get(found);
+      const linked = place ?? documentIds.get(found) ?? earlierIds.get(found);
       // What names a line without words of its own says nothing that one could read.
       if (linked) return { address: linkToNote(linked), isPlace: place !== undefined || /#\^[\w-]+$/.test(target) };
       if (isText(found)) return undefined;
@@ -353,6 +358,8 @@ const pathOf = (file: File) => file.webkitRelativePath || file.name;
 async function sourceOf(file: File, content: ArrayBuffer): Promise<string> {
   return `${SOURCE}${pathOf(file)}:${(await sha256Hex(content)).slice(0, 16)}`;
 }
+
+const pathIn = (source: string) => source.slice(SOURCE.length).replace(/:[\da-f]{16}$/, "");
 
 /** The size that the text gives counts more than that of the file. What is no picture can be played, or opened by its name. */
 function embeddedFile(image: ImageElement, file: KeptFile | undefined): RichTextItem {
