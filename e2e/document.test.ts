@@ -81,6 +81,24 @@ test("the to-dos of all documents are listed, ticked off there, and kept above a
   await expect.poll(() => panel.count()).toBe(0);
 });
 
+test("rows stay where they are when a to-do that repeats is ticked off in the list", async () => {
+  await writeDocument(page, "Chores", "Feed the cat", "Post the letter");
+  await withNotes(page, ["Feed the cat", "Post the letter"], async (cat, letter) => {
+    await cat!.setPowerupPropertyAsEnum("t", "r", "Daily");
+    for (const line of [cat!, letter!]) {
+      await line.setIsTodo(true);
+      await line.setPowerupPropertyAsEnum("t", "dd", "2024-05-17");
+    }
+  });
+  await page.locator("aside").getByText("To-dos").click();
+  const late = () => page.locator("main").getByRole("checkbox", { name: /cat|letter/ });
+  const names = () => late().evaluateAll((boxes) => boxes.map((box) => box.getAttribute("aria-label")));
+  await expect.poll(names).toEqual(["Feed the cat", "Post the letter"]);
+  await late().first().click();
+  await page.locator("main").getByText("Tomorrow").waitFor();
+  expect(await names()).toEqual(["Feed the cat", "Post the letter"]);
+});
+
 test("a to-do takes over the date at its end as the caret leaves, and one step back gives its words again, for good", async () => {
   await writeDocument(page, "Dates", "");
   await press(page, "Control+Enter", "Call the dentist 2031-05-17", "Enter");

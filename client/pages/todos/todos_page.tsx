@@ -48,8 +48,8 @@ export function TodosPage(): ReactElement {
   const entries = useTodos();
   const now = useReactive(today, [], "today");
   const [selection, setSelection] = useState<Selection>({ view: "open" });
-  // What is ticked off here stays where it is until the user looks at something else.
-  const [staying, setStaying] = useState<ReadonlySet<string>>(new Set());
+  // What is ticked off here stays where it is until the user looks at something else. One that repeats has its next day by then.
+  const [staying, setStaying] = useState<ReadonlyMap<string, ListedTodo>>(new Map());
   usePageUndo(({ id }) => staying.has(id));
   const toggleKeys = useKeyHint("ToggleTodoStatus");
   const [isGrouped, setGrouped] = useStatePersistedGlobal("areTodosGrouped", true);
@@ -72,14 +72,19 @@ export function TodosPage(): ReactElement {
   }
   const select = (next: Selection) => {
     setSelection(next);
-    setStaying(new Set());
+    setStaying(new Map());
   };
   const shownIn = (view: TodoView, among: readonly TodoEntry[]) => {
-    const asBefore = among.map((entry) => (staying.has(entry.zib._id) ? { ...entry, isCompleted: false } : entry));
-    const shown = new Set(filterTodosForView(view === "completed" ? among : asBefore, view, now).map(({ zib }) => zib));
-    return among.filter(({ zib }) => shown.has(zib));
+    const asBefore = among.map((entry) => staying.get(entry.zib._id) ?? entry);
+    const shown = new Set(filterTodosForView(asBefore, view, now));
+    return asBefore.filter((entry) => shown.has(entry));
   };
   const { view, document } = selection;
+  const stay = (zibId: string) => {
+    const entry = entries.find(({ zib }) => zib._id === zibId);
+    if (!entry || view === "completed") return;
+    setStaying((before) => (before.has(zibId) ? before : new Map(before).set(zibId, entry)));
+  };
   const isWithin = (group: TodoGroup, place: ZibObject) =>
     group.document === place || (folders.get(group.document)?.includes(place) ?? false);
   const wanted = document ? groups.filter((group) => isWithin(group, document)) : groups;
@@ -152,7 +157,7 @@ export function TodosPage(): ReactElement {
             // Other rows have other heights.
             key={`${view} ${document?._id} ${isGrouped}`}
             groups={shown}
-            onToggled={(zibId) => view !== "completed" && setStaying((ids) => new Set(ids).add(zibId))}
+            onToggled={stay}
           />
         </div>
       </div>
