@@ -4,7 +4,7 @@ import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { undoHistory } from "../undo/undo_history.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { addDays, daysBetween } from "./calendar_days.ts";
 import { monthDayOf, nextOccurrence } from "./recurrence.ts";
@@ -18,7 +18,10 @@ const slots = [DueDate, StartDate, Recurrence, RecurrenceRule];
 const inTurn = (knowledgeBaseId: string, zibId: string, run: () => Promise<void>) =>
   withLock(`rollOverRecurringTodo:${knowledgeBaseId}:${zibId}`, run);
 
-/** Opens a finished to-do again on its next days. The last time it stays finished. Nobody has done this, so it is no step for undo. */
+/**
+ * Opens a finished to-do again on its next days. The last time it stays finished. Nobody has done this, so it is no step for undo, nor
+ * a part of one that is made in the same moment.
+ */
 export function rollOverRecurringTodo(knowledgeBaseId: string, zibId: string, tick?: Tick): Promise<void> {
   return inTurn(knowledgeBaseId, zibId, async () => {
     const zib = getZibCollection(knowledgeBaseId).findOne(zibId, { reactive: false });
@@ -39,7 +42,9 @@ export function rollOverRecurringTodo(knowledgeBaseId: string, zibId: string, ti
     const monthDay = monthDayOf(rule, base);
     const isCutShort = monthDay !== undefined && next.getDate() < monthDay;
     const before = slots.map((slot) => zib.getPowerupProperty(Todo, slot));
-    await writeGuarantee(`rollOverRecurringTodo.${zibId}`, { pauseUndoRedo: true }, async () => {
+    await undoHistory.apart(`rollOverRecurringTodo.${zibId}`, async () => {
+      // It waited for such a step, which may have opened the to-do.
+      if (zib.getTodoStatus() !== "Finished") return;
       if (dueDate) await setTaskDueDate(zib, { ...dueDate, date: addDays(dueDate.date, shift) });
       if (startDate) await setTaskStartDate(zib, { ...startDate, date: addDays(startDate.date, shift) });
       if (rule.count || isCutShort) {
@@ -61,7 +66,7 @@ export function takeBackRollOver(knowledgeBaseId: string, zibId: string, tick: T
     const moved = Object.entries(tick.moved ?? {});
     tick.moved = undefined;
     if (!zib) return;
-    await writeGuarantee(`takeBackRollOver.${zibId}`, { pauseUndoRedo: true }, async () => {
+    await undoHistory.apart(`takeBackRollOver.${zibId}`, async () => {
       for (const [slot, { from, to }] of moved) {
         if (from !== to && zib.getPowerupProperty(Todo, slot) === to)
           await zib.setPowerupPropertyAsEnum(Todo, slot, from);

@@ -5,6 +5,7 @@ import { formatWallTime } from "#client/model/todos/calendar_days.ts";
 import { todoEntryOf } from "#client/model/todos/todo_views.ts";
 import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { dayNear } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -33,7 +34,8 @@ export function TodoRow({ zib, onToggled }: TodoRowProps): ReactElement {
         checked={isCompleted}
         onChange={() => {
           onToggled?.(zib._id);
-          void zib.toggleTodoStatus();
+          // In this moment others that repeat may get their next days, which is no step for undo.
+          void writeGuarantee("tickTodo", { isUserEdit: true }, () => zib.toggleTodoStatus());
         }}
       />
       <button
