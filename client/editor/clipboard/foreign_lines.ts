@@ -69,6 +69,8 @@ export function linesFromElsewhere(lines: readonly CopiedLine[], origin: LineOri
         ...kind,
         tags: kind.tags?.map(({ name }) => ({ name, isCopied: true })),
         sidePicture: kind.sidePicture && textFromElsewhere(kind.sidePicture, origin),
+        // Restored from one backup, both have a table of that id.
+        tableId: undefined,
         table: kind.table?.map(({ cells, ...row }) => ({
           ...row,
           cells: cells.map((cell) => (typeof cell === "string" ? cell : textFromElsewhere(cell, settled))),

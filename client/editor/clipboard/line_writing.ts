@@ -55,7 +55,7 @@ async function settleItem(item: RichTextItem, naming: Naming): Promise<RichTextI
 /** Makes of a new line what it was where it comes from. */
 export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<void> {
   const naming = { knowledgeBaseId: zib.owner };
-  if (kind.table) await makeTable(zib, kind.table, kind.tableId);
+  if (kind.table) await makeTable(zib, kind.table, kind);
   // One that repeats would go on to its next day if somebody ticked it now.
   if (kind.todo === "done" && kind.task)
     await zib.setPowerupPropertyAsEnum(Todo, PowerupSlotCodes.Todo.Status, "Finished");
@@ -92,10 +92,15 @@ export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<voi
 }
 
 /** As texts alone it would have no cards, and columns of no kind. */
-async function makeTable(zib: ZibObject, rows: readonly TableRowText[], tableId = ""): Promise<void> {
-  const original = await getZibCollection(zib.owner).findOneAsync(tableId);
-  if (original?.isTableView()) await copyTableInto(zib, original);
-  else await makeSimpleTable(zib, await settleRows(rows, { knowledgeBaseId: zib.owner }));
+async function makeTable(zib: ZibObject, rows: readonly TableRowText[], kind: LineKind): Promise<void> {
+  const original = await getZibCollection(zib.owner).findOneAsync(kind.tableId ?? "");
+  if (!original?.isTableView()) {
+    await makeSimpleTable(zib, await settleRows(rows, { knowledgeBaseId: zib.owner }));
+    return;
+  }
+  await copyTableInto(zib, original);
+  // The original may be an answer. Elsewhere its copy would make a card of the line above.
+  if (!kind.isCardItem) await zib.removePowerupByCode(MultiLineCard);
 }
 
 /** A text that arrives keeps its tags, however many notes have them: its words don't say them a second time. */

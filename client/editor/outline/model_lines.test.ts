@@ -8,7 +8,7 @@ import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { createBlankTable } from "#client/model/tables/new_tables.ts";
 import { duplicateTable } from "#client/model/tables/table_copies.ts";
-import { getTableData } from "#client/model/tables/table_data.ts";
+import { getTableData, isSimpleTable } from "#client/model/tables/table_data.ts";
 import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -774,6 +774,31 @@ test("a quotation or a table that is cut into an empty title stands below it", a
     await shown();
     expect([zib("doc").key, zib("doc").childrenZibLazy()[0]._id]).toEqual([[], id]);
   }
+});
+
+test("a copied table is an answer only where it is pasted as one, and no document in it gets a twin", async () => {
+  setCurrentKnowledgeBaseId(zib("doc").owner);
+  const table = await createBlankTable(zib("a"), 0, false);
+  await table.setIsCardItem(true);
+  await expect.poll(() => outline.tree.nodesOf(table._id).length).toBe(1);
+  Object.assign(outline.clipboard, { isCopyingAgain: true });
+  const copyOf = async (id: string) => {
+    const copy = copied([id]);
+    outline.focusOnChild("doc", "c");
+    outline.clipboard.paste(copy);
+    await outline.writes.whenIdle();
+    const lines = await zib("doc").childrenZibAsync();
+    const pasted = lines[lines.indexOf(zib("c")) + 1];
+    return pasted.isTableView() ? pasted : pasted.childrenZibLazy().find((each) => each.isTableView())!;
+  };
+  const [alone, within] = [await copyOf(table._id), await copyOf("a")];
+  expect([alone, within].map((copy) => [copy.getIsCardItem(), !isSimpleTable(copy)])).toEqual([
+    [false, true],
+    [true, true],
+  ]);
+  const [row] = await table.refind()!.directlyIncludedZibAsync();
+  await row.setParent(zib("b"));
+  expect(isSimpleTable(await copyOf(table._id))).toBe(true);
 });
 
 test("a copied question keeps its options and the right one among them, and a callout its sign", async () => {

@@ -410,7 +410,14 @@ export class ZibNotes implements NotesPort {
   }
 
   hasOwnRows(tableId: string): boolean {
-    return this.find(tableId)?.getTagForSearchPortal()?.parent === tableId;
+    const table = this.find(tableId);
+    const tag = table?.getTagForSearchPortal();
+    if (!table || tag?.parent !== tableId) return false;
+    const isWithin = (id: string) =>
+      this.find(id)
+        ?.getAncestors()
+        .some(({ _id }) => _id === tag._id);
+    return table.directlyIncludedZibIds().every(isWithin);
   }
 
   nameOfTable(zibId: string, rootId: string): RichText {

@@ -42,11 +42,12 @@ export function copiedWithAllBelow(zibId: string, reading: CopyReading): CopiedL
     const table = notes.rowsOfTable(zibId);
     if (!table) return [];
     const { isPrivate } = notes.settings(zibId);
+    const { isCardItem } = notes.format(zibId);
     const kind = { ...(isPrivate && { isPrivate }), ...(notes.hasOwnRows?.(zibId) && { tableId: zibId }) };
     const name = reading.nameOfTable?.(zibId) ?? [];
     const lines: CopiedLine[] = [
       { key: name, kind, children: [] },
-      { key: [], kind: { ...kind, table }, children: [] },
+      { key: [], kind: { ...kind, table, ...(isCardItem && { isCardItem }) }, children: [] },
     ];
     return lines.slice(name.length > 0 ? 0 : 1);
   }
