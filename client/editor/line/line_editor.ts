@@ -132,6 +132,11 @@ export class LineEditor {
     return this.composition.isOpen;
   }
 
+  /** The next key may belong to the same word. */
+  get isInWord(): boolean {
+    return /\S/.test(this.core.charBeforeSelection());
+  }
+
   /** The browser follows the caret only when it types by itself. */
   scrollIfFocusPointCovered(): void {
     if (!this.view.hasNativeFocus) return;

@@ -52,6 +52,23 @@ test("writes in the first pause of 500 ms, and after 2 s at most", async () => {
   await cache.dispose();
 });
 
+test("lets a word be typed to its end, so that undo leaves no half of it, but for 1 s at most", async () => {
+  const cache = new ZibTextCache("z");
+  const type = async (text: string) => {
+    for (let end = 1; end <= text.length; end++) {
+      cache.edit(typed(text.slice(0, end)), false, text[end - 1] !== " ");
+      await vi.advanceTimersByTimeAsync(100);
+    }
+  };
+  await type("nobody went out without need");
+  expect(writes).toEqual(["nobody went out without "]);
+  await vi.advanceTimersByTimeAsync(1000);
+  await type("a".repeat(32));
+  expect(writes.slice(2)).toEqual(["a".repeat(30)]);
+  await vi.advanceTimersByTimeAsync(1000);
+  await cache.dispose();
+});
+
 test("leaves a text to the edit that takes it along, but not for longer than 2 s", async () => {
   const cache = new ZibTextCache("z");
   for (const [edit, writtenAfter] of [

@@ -14,6 +14,8 @@ import { noteSaved, noteUnsaved } from "./unsaved_texts.ts";
 const PAUSE_MS = 500;
 /** After the first key that is not written, however long the typing goes on. */
 const LONGEST_WAIT_MS = 2000;
+/** The same, in the middle of a word: undo would leave half of it. */
+const LONGEST_WAIT_IN_WORD_MS = 3000;
 /** The same, while an input method composes: what it shows meanwhile is no step for undo. */
 const LONGEST_COMPOSITION_MS = 5000;
 /** Some input methods keep the last syllable open until the next key, which may never come. */
@@ -48,8 +50,8 @@ export class ZibTextCache {
     return richTextOfLine(this.pending.text);
   }
 
-  edit(next: LineText, isComposing = false): void {
-    this.pending.take(next, isComposing);
+  edit(next: LineText, isComposing = false, isInWord = false): void {
+    this.pending.take(next, isComposing, isInWord);
   }
 
   /** The stored text has changed. Answers whether the line has to show another one: what is typed here stays in it. */
@@ -174,6 +176,7 @@ class PendingText {
   private firstKeyAt = 0;
   private lastKeyAt = 0;
   private isComposing = false;
+  private isInWord = false;
   /** Another text has come during a write. */
   private hasMissedStored = false;
 
@@ -212,17 +215,18 @@ class PendingText {
     if (this.takeStored()) lineTexts().triggerExternalTextUpdateVersion(this.zibId);
   }
 
-  take(next: LineText, isComposing = false): void {
+  take(next: LineText, isComposing = false, isInWord = false): void {
     if (!this.edit) this.base = lineTexts().read(this.zibId);
     this.edit = next;
     this.lastEdit++;
     this.lastKeyAt = Date.now();
-    const hasComposed = this.isComposing && !isComposing;
+    const isWordOver = (this.isComposing && !isComposing) || (this.isInWord && !isInWord);
     this.isComposing = isComposing;
+    this.isInWord = isInWord;
     if (this.timer === undefined) this.firstKeyAt = this.lastKeyAt;
-    else if (!hasComposed) return;
+    else if (!isWordOver) return;
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => this.onTimer(), hasComposed ? 0 : PAUSE_MS);
+    this.timer = setTimeout(() => this.onTimer(), isWordOver ? 0 : PAUSE_MS);
   }
 
   async flush(): Promise<void> {
@@ -297,7 +301,10 @@ class PendingText {
     this.stopTimer();
     const due = this.isComposing
       ? this.firstKeyAt + LONGEST_COMPOSITION_MS
-      : Math.min(this.lastKeyAt + PAUSE_MS, this.firstKeyAt + LONGEST_WAIT_MS);
+      : Math.min(
+          this.lastKeyAt + PAUSE_MS,
+          this.firstKeyAt + (this.isInWord ? LONGEST_WAIT_IN_WORD_MS : LONGEST_WAIT_MS),
+        );
     const wait = due - Date.now();
     if (wait > 0) this.timer = setTimeout(() => this.onTimer(), wait);
     else this.writeInPause().catch((error) => failures().report(error, "writing a line"));

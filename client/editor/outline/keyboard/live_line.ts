@@ -75,7 +75,7 @@ export class LiveLine {
       externalTextUpdateVersion: this.version,
       setText: (richText: RichText) => {
         noteTyping(node.zibId, this.editor.core.selectionOffsets());
-        cache.edit(lineTextOf(richText), this.editor.isComposing);
+        cache.edit(lineTextOf(richText), this.editor.isComposing, this.editor.isInWord);
         outline.onTyped();
       },
       contextZibId: node.zibId,

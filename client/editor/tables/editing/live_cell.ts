@@ -149,7 +149,7 @@ export class LiveCell {
         const isCleared = richText.length === 0 && this.zibId === options.place.rowId;
         const own = isCleared ? { key } : { key, value: richText };
         const text = field === "value" ? own : { key: richText, ...(value && { value }) };
-        outline.texts.cacheOf(this.zibId).edit(text, this.editor.isComposing);
+        outline.texts.cacheOf(this.zibId).edit(text, this.editor.isComposing, this.editor.isInWord);
         outline.onTyped();
       },
       contextZibId: this.zibId,
