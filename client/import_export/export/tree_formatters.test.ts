@@ -134,6 +134,10 @@ test("Markdown hides nothing from other programs", () => {
   expect(markdownFormatter.formatText({ text: [remark], isPortal: false }, 0, "", options)).toBe(
     "- $5\\% a + b \\\\ + d$\n",
   );
+  const beside = [marked("注：", bold), "彼は", marked("猫", bold), "と", marked("（犬）", { l: true }), "だ"];
+  expect(markdownFormatter.formatText({ text: beside, isPortal: false }, 0, "", options)).toBe(
+    "- <b>注：</b>彼は**猫**と<i>（犬）</i>だ\n",
+  );
   const table = markdownFormatter.formatTable([[["x"]], [["aorta", { i: "s" }, "largest artery"]]], 0, options);
   expect(table).toContain("| aorta - largest artery |");
 });
@@ -170,6 +174,7 @@ test.each<RichText>([
   ["H", marked("2", { sub: true }), "O, x", marked("2", { sup: true }), " ", marked("under", { u: true })],
   ["the ", formula("n"), "th ", { ...formula("{{c1::x^2}}"), latexClozes: ["c1"] }, " of it"],
   ["5", formula("-x"), " for 12$/15$"],
+  [marked("注：", bold), "彼は", marked("「猫」", { b: true, l: true }), "だ"],
   ["5*3 ", marked("C:\\dir\\", bold), " un", marked("believ", { l: true }), "able*"],
   [
     marked("red", { color: 1, b: true }),

@@ -204,6 +204,22 @@ function rowsOfCode(item: RichTextItem): RichText {
   return rows.flatMap((row, at) => (at > 0 ? ["\n", withText(item, row)] : withText(item, row)));
 }
 
+/**
+ * Other programs take stars between a letter and a bracket or colon for text: "彼は**「猫」**だ". Languages with blanks between words
+ * have one there.
+ */
+function markedByElements(item: RichTextItem, at: number, text: RichText): RichText {
+  if (typeof item !== "object" || item.i !== RichTextElementKind.TEXT) return [item];
+  const { [RichTextMark.BOLD]: isBold, [RichTextMark.ITALIC]: isItalic, ...others } = item;
+  const [before, after] = [text[at - 1], text[at + 1]].map((beside) => (typeof beside === "string" ? beside : ""));
+  const isAmongLetters =
+    (/[\p{L}\p{N}]$/u.test(before!) && /^[\p{P}\p{S}]/u.test(item.text)) ||
+    (/^[\p{L}\p{N}]/u.test(after!) && /[\p{P}\p{S}]$/u.test(item.text));
+  if (!isAmongLetters || !(isBold || isItalic)) return [item];
+  const own = isItalic ? ["<i>", others, "</i>"] : [others];
+  return isBold ? ["<b>", ...own, "</b>"] : own;
+}
+
 /** As readable as it can be and still come back the same: backslashes stand only where the import needs them. */
 function readableMarkdown(given: RichText, delimiterSign: string, flavor: RichTextStore.MarkdownOptions): string {
   const text = given.map((item) => embedded(item, flavor)).flatMap(rowsOfCode);
@@ -213,7 +229,7 @@ function readableMarkdown(given: RichText, delimiterSign: string, flavor: RichTe
       const own = protectedItem(item, isDelimiter(text[at - 1]), from);
       return at === 0 || isDelimiter(text[at - 1]) || hasMark(item, RichTextMark.CLOZE_HINT) ? own : [...apart, own];
     });
-    return RichTextStore.toMarkdown(words, flavor);
+    return RichTextStore.toMarkdown(words.flatMap(markedByElements), flavor);
   };
   const plainOf = (words: RichText) =>
     RichTextStore.toString(words, { ...flavor, excludeImages: true }).replace(/\s/g, "");
