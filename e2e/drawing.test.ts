@@ -379,6 +379,11 @@ test("a drawing in a line opens as it was left a moment ago, and its copy stays 
     page.locator(".line-drawing").evaluateAll((all) => all.map((each) => each.querySelectorAll("path").length));
   await expect.poll(strokes).toEqual([2]);
   await page.locator(".outline-text").first().focus();
+  await press(page, "Control+z");
+  await expect.poll(strokes).toEqual([1]);
+  await press(page, "Control+Shift+z");
+  await expect.poll(strokes).toEqual([2]);
+  await page.locator(".outline-text").first().focus();
   await press(page, "Home", "Shift+ArrowUp", "Control+c", "Control+v");
   await expect.poll(strokes).toEqual([2, 2]);
   // The copy has its own.

@@ -102,7 +102,7 @@ export async function writeDrawingItems(
   owner: ZibObject,
   holders: readonly ZibObject[],
   { changedItems, deletedItemIds }: DrawingItemDiffs,
-  { setToNullInsteadOfGraveyardTimestamp }: DrawingSaveOptions = {},
+  { setToNullInsteadOfGraveyardTimestamp, isStepOfNotes }: DrawingSaveOptions & { isStepOfNotes?: boolean } = {},
 ): Promise<WrittenItems> {
   const changesByHolder = new Map<ZibObject, ChangeSet>(holders.map((holder) => [holder, {}]));
   const write = (holder: ZibObject, id: string, item: DrawingItem | null) => {
@@ -150,7 +150,7 @@ export async function writeDrawingItems(
   }
   for (const [holder, changes] of changesByHolder) {
     if (Object.keys(changes).length === 0) continue;
-    await holder.update(changes, { dontAddToUndoRedo: true });
+    await holder.update(changes, { dontAddToUndoRedo: !isStepOfNotes });
     await holder.markTemplateInstanceAsChangedAfterCreation();
   }
   const hasChanged = homeless.length > 0 || [...changesByHolder.values()].some((each) => Object.keys(each).length > 0);

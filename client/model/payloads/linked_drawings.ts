@@ -140,10 +140,12 @@ export function saveLinkedDrawing(
     const old = numbered(picture, before).filter((item, i) => item !== before[i] && !touched.has(item._id));
     const changedItems = [...old, ...changed];
     const inline = changedItems.filter(isForCards);
-    const { newHolders } = await writeDrawingItems(zib, holders, {
+    const diffs = {
       changedItems: changedItems.filter((item) => !isForCards(item)),
       deletedItemIds: [...deletedItemIds, ...inline.map(({ _id }) => _id)],
-    });
+    };
+    // The first strokes are a step for undo, since they change the text. Were later ones none, they would go with those.
+    const { newHolders } = await writeDrawingItems(zib, holders, diffs, { isStepOfNotes: true });
     // Its text may stay as it is, and would go with the template, strokes and all.
     await zib.markTemplateInstanceAsChangedAfterCreation();
     const gone = new Set([...deletedItemIds, ...changedItems.map(({ _id }) => _id)]);
