@@ -270,6 +270,13 @@ test("a covered part of a page is asked in practice", async () => {
     [250, 220],
   ]);
   await page.locator('[data-test="Cover Menu"]').waitFor();
+  // The next line, nearer than the corners of the first cover reach.
+  await draw(page, [
+    [90, 224],
+    [150, 232],
+    [250, 250],
+  ]);
+  await expect.poll(() => typesOn(page)).toEqual(["squiggle", "shape", "shape"]);
   // Together with a stroke it has the menu of a selection, not both, one upon the other.
   await page.locator('[data-test="Drawing Tool: select"]').click();
   await press(page, "Control+a");
@@ -277,7 +284,7 @@ test("a covered part of a page is asked in practice", async () => {
   expect(await page.locator('[data-test="Cover Menu"]').count()).toBe(0);
   await page.locator('[data-test="Drawing Tool: occlusion_tape"]').click();
   await draw(page, line(300));
-  await page.getByRole("button", { name: "Practice 2" }).click();
+  await page.getByRole("button", { name: "Practice 3" }).click();
   await page.locator('.is-drawing [data-look="asked"]').waitFor();
   await page.keyboard.press("Space");
   await page.locator('.is-drawing [data-look="shown"]').waitFor();

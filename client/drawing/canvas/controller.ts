@@ -486,8 +486,9 @@ export class DrawingCanvasController implements PageCanvas {
 
   private targetOf(event: PointerEvent): DrawingCanvasMode {
     if (event.button === ERASER_BUTTON && this.modes.erase) return this.modes.erase;
-    // What is selected can be sized with any tool in hand.
-    return this.selectionMode.isOnHandle(event) ? this.selectionMode : this.currentMode();
+    const mode = this.currentMode();
+    // What is selected can be sized with any tool in hand. That for covers knows when the next cover is meant.
+    return mode !== this.modes.occlusion_box && this.selectionMode.isOnHandle(event) ? this.selectionMode : mode;
   }
 
   private currentMode(): DrawingCanvasMode {

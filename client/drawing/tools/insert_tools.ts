@@ -24,7 +24,7 @@ export interface InsertOptions extends ToolContext {
 }
 
 const base = () => ({ _id: generateId(), createdAt: currentTimeMs(), rotation: 0, opacity: 1 });
-const LEAST_DRAG = 6;
+export const LEAST_DRAG = 6;
 const REACH_PIXELS = 6;
 
 /** A tool that draws one item from the press to the release. What it has drawn can be moved and sized while it is in the hand. */
@@ -46,11 +46,11 @@ abstract class DrawnItemMode<Item extends DrawingItem> implements DrawingCanvasM
     return "crosshair";
   }
 
-  onPointerDown(event: DrawingCanvasPointerEvent): void {
+  onPointerDown(event: DrawingCanvasPointerEvent, isSelecting = this.isOnItem(this.toWorkspace(event))): void {
     const { selectionMode, store, undoRedo } = this.options;
     this.start = this.toWorkspace(event);
-    this.isSelecting = this.isOnItem(this.start);
-    if (this.isSelecting) {
+    this.isSelecting = isSelecting;
+    if (isSelecting) {
       selectionMode.onPointerDown(event);
       return;
     }
