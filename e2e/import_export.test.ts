@@ -231,12 +231,19 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   await page.locator(".outline-table-cell img").waitFor();
 
   // A later file means the page that stands in that folder.
-  await runCommand("Import");
-  const later = { name: "Rain.md", mimeType: "", buffer: Buffer.from("- made of [[Water]], see [it](vault/Water.md)") };
-  await page.locator("[data-test=import-file]").setInputFiles(later);
-  await page.getByText("1 file added").waitFor();
+  const importText = async (name: string, text: string) => {
+    await runCommand("Import");
+    await page.locator("[data-test=import-file]").setInputFiles({ name, mimeType: "", buffer: Buffer.from(text) });
+  };
+  await importText("Rain.md", "- made of [[Water]], see [it](vault/Water.md), ends in a [[Puddle]]");
   await expect.poll(texts).toContain("made of ");
   expect(texts().filter((text) => /Water(\.md)?$/.test(text))).toHaveLength(1);
+
+  // And the file of a page that a link has made fills that page.
+  await withNotes(page, ["Puddle"], () => {});
+  await importText("Puddle.md", "- small");
+  await expect.poll(texts).toContain("small");
+  expect(texts().filter((text) => text === "Puddle")).toHaveLength(1);
 });
 
 test("two files of one name are two sources, each with its own content", async () => {

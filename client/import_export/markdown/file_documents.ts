@@ -1,6 +1,7 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import {
   type FoundFolders,
+  findEmptyNotes,
   makeDocumentForImportedFile,
   moveFootnotesUnderFootnotesZib,
 } from "#client/editor/clipboard/importing/imported_documents.ts";
@@ -49,6 +50,8 @@ export async function makeFileDocuments(
   const made: MadeDocument[] = [];
   const tagsByName = files.some(({ tags }) => tags.length > 0) ? await readTagsByName(knowledgeBaseId) : undefined;
   const folders: FoundFolders = new Map();
+  const paths = files.map(({ path }) => path);
+  const emptyNotes = await findEmptyNotes(paths, knowledgeBaseId);
   const ids = new Map<string, string>();
   for (const { path, source, folderIds = [], title, tags, aliases } of files) {
     const idsAbove = filesOfFolders(path).map((file, i) => folderIds[i] ?? ids.get(file));
@@ -61,7 +64,7 @@ export async function makeFileDocuments(
           .slice(-nearest - 1)
           .join("/")
       : path;
-    const document = await makeDocumentForImportedFile(pathInFolder, {}, knowledgeBaseId, folder, folders);
+    const document = await makeDocumentForImportedFile(pathInFolder, {}, knowledgeBaseId, folder, folders, emptyNotes);
     ids.set(path, document._id);
     await document.update({
       [ZibFieldKeys.SRC_ZIB_ID]: source,

@@ -3,10 +3,12 @@ import { dayOfTitle } from "#client/model/daily/day_title.ts";
 import { keyOfMoment } from "#client/model/order_keys.ts";
 import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { findNotesNamed } from "#client/search/search.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { ImportOptions } from "../import_options.ts";
@@ -25,12 +27,9 @@ export async function makeDocumentForImportedFile(
   knowledgeBaseId = currentKnowledgeBaseId(),
   given?: ZibObject,
   folders: FoundFolders = new Map(),
+  emptyNotes?: Map<string, ZibObject>,
 ): Promise<ZibObject> {
-  const names = path
-    .replace(/\.[a-z\d]+$/i, "")
-    .split(/[\\/]/)
-    .filter((name) => name !== "" && name !== ".")
-    .map((name) => (NotionMode ? name.replace(/ [\da-f]{32}$/, "") : name));
+  const names = namesIn(path).map((name) => (NotionMode ? name.replace(/ [\da-f]{32}$/, "") : name));
   const title = names.pop() ?? "";
   await given?.setIsFolder(true);
   const folder = await folderOf(names, knowledgeBaseId, given, folders);
@@ -38,12 +37,40 @@ export async function makeDocumentForImportedFile(
   const daily = day && (await getOrCreateDailyDocument(day, knowledgeBaseId));
   const fields = { key: [title] };
   const atTop = { ...fields, [ZibFieldKeys.PARENT_FRACTIONAL_INDEX]: keyOfMoment(currentTimeMs()) };
-  const document = daily ?? (await (folder ? createChildZib(folder, fields) : createZib(knowledgeBaseId, atTop)));
+  const named = daily ? undefined : emptyNotes?.get(title);
+  emptyNotes?.delete(title);
+  if (named) await (folder ? named.setParent(folder) : named.update(atTop));
+  const document =
+    daily ?? named ?? (await (folder ? createChildZib(folder, fields) : createZib(knowledgeBaseId, atTop)));
   if (!NotionMode) await document.addPowerupByCode(BuiltInPowerupCode.ImportedDocument);
   await document.setIsDocument(true);
   if (NoBulletMode && !daily) await document.setDocumentLevelNoBulletMode(true);
   await document.update({ [ZibFieldKeys.IS_COLLAPSED]: true });
   return document;
+}
+
+const namesIn = (path: string) =>
+  path
+    .replace(/\.[a-z\d]+$/i, "")
+    .split(/[\\/]/)
+    .filter((name) => name !== "" && name !== ".");
+
+/** By their names, what links to these files have made before the files came. */
+export async function findEmptyNotes(
+  paths: readonly string[],
+  knowledgeBaseId: string,
+): Promise<Map<string, ZibObject>> {
+  const titles = new Set(paths.map((path) => namesIn(path).at(-1) ?? ""));
+  const ids: string[] = [];
+  const names = new Set(Array.from(titles, (title) => title.trim().toLowerCase()));
+  await findNotesNamed(names, knowledgeBaseId, (_, zibId) => ids.push(zibId));
+  const found = new Map<string, ZibObject>();
+  for (const zib of await getZibCollection(knowledgeBaseId).findManyAsync(ids)) {
+    const hasPowerups = Object.values(zib[ZibFieldKeys.APPLIED_POWERUPS] ?? {}).some((applied) => applied?.v);
+    if (zib.parent || hasPowerups || zib.value?.length || (await zib.childrenZibAsync()).length > 0) continue;
+    if (titles.has(zib.getKeyAsString())) found.set(zib.getKeyAsString(), zib);
+  }
+  return found;
 }
 
 async function folderOf(
