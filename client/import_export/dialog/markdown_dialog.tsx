@@ -9,6 +9,8 @@ import { importRunsHere } from "../writing/importing_state.ts";
 import { type ImportRun, showImportFailedPopup, showImportOutcome, showImportPopup } from "./import_popup.tsx";
 import { ImportProgress } from "./import_progress.tsx";
 
+const NAMED_FILES = 3;
+
 /** Begins at once: there is nothing to choose. */
 export async function importTextFiles(files: File[], run: ImportRun): Promise<void> {
   const controller = new AbortController();
@@ -23,7 +25,7 @@ export async function importTextFiles(files: File[], run: ImportRun): Promise<vo
       onProgress: (done) => importPercent.set(100 * done),
     });
     await closePopup();
-    const { addedFiles: added, knownFiles: known, leftOut } = result;
+    const { addedFiles: added, knownFiles: known, leftOut, missing } = result;
     if (added + known === 0) {
       toast.warning(translate("No Markdown or text files were found there."));
       return;
@@ -33,14 +35,20 @@ export async function importTextFiles(files: File[], run: ImportRun): Promise<vo
       : added === 1
         ? translate("1 file added.")
         : translate("{{added, number}} files added.", { added });
-    const remark =
-      leftOut === 1
-        ? translate("1 other file was left out, since no text shows it.")
-        : leftOut > 1 &&
-          translate("{{leftOut, number}} other files were left out, since no text shows them.", { leftOut });
+    const names = namesOf(leftOut);
+    const remarks = [
+      leftOut.length === 1 && translate("1 other file was left out, since no text shows it: {{names}}.", { names }),
+      leftOut.length > 1 &&
+        translate("{{leftOut, number}} other files were left out, since no text shows them: {{names}}.", {
+          leftOut: leftOut.length,
+          names,
+        }),
+      missing.length > 0 &&
+        translate("Shown by texts, but not among these files: {{names}}.", { names: namesOf(missing) }),
+    ].filter((remark) => remark !== false);
     await showImportOutcome({
-      text: remark ? `${text} ${remark}` : text,
-      isToBeRead: leftOut > 0,
+      text: [text, ...remarks].join(" "),
+      isToBeRead: remarks.length > 0,
       documentId: result.firstDocumentId,
     });
   } catch (error) {
@@ -49,6 +57,12 @@ export async function importTextFiles(files: File[], run: ImportRun): Promise<vo
   } finally {
     importRunsHere.set(false);
   }
+}
+
+function namesOf(files: readonly string[]): string {
+  const count = files.length - NAMED_FILES;
+  const more = count > 0 ? ` ${translate("and {{count, number}} more", { count })}` : "";
+  return files.slice(0, NAMED_FILES).join(", ") + more;
 }
 
 const Progress = ({ onCancel }: { onCancel(): void }): ReactElement => (

@@ -48,8 +48,10 @@ const isText = (path: string) => isMarkdown(path) || /\.txt$/i.test(path);
 export interface MarkdownImportResult {
   addedFiles: number;
   knownFiles: number;
-  /** Files of the folder that are no texts, and that no text shows or links to. */
-  leftOut: number;
+  /** Files of the folder that are no texts, and that no text shows or links to. Pictures come last. */
+  leftOut: string[];
+  /** What texts show or link to, and nobody has chosen. */
+  missing: string[];
   firstDocumentId?: string;
 }
 
@@ -105,6 +107,7 @@ export async function importMarkdownFiles(
   );
   const added = texts.filter((path) => !documentIds.has(path));
   const saved = new Map<string, KeptFile>();
+  const missing = new Set<string>();
 
   /** Files beside the texts are kept once they are named. */
   const saveFile = async (path: string) => {
@@ -177,6 +180,7 @@ export async function importMarkdownFiles(
     const namedFiles = new Set<string>();
     const targetOf = (target: string, from: string): LinkTarget | undefined => {
       const found = findEmbedded(target) ?? fileOf(target, from);
+      if (!found && isNameOfFile(target)) missing.add(fileNameOf(decodeUri(target)));
       if (!found) return undefined;
       const place = target.includes("#") ? placesByPath.get(found)?.find(placeOf(target)) : undefined;
       const linked = place ?? documentIds.get(found) ?? earlierIds.get(found);
@@ -239,12 +243,16 @@ export async function importMarkdownFiles(
     throw error;
   }
   const [first] = texts;
+  const others = visible.filter((path) => !isText(path) && !saved.has(path));
   const areAllNew = added.length > 0 && added.length === texts.length;
   return {
     addedFiles: added.length,
     knownFiles: texts.length - added.length,
     // Notes that are here may show the others.
-    leftOut: areAllNew ? visible.filter((path) => !isText(path) && !saved.has(path)).length : 0,
+    leftOut: areAllNew
+      ? [...others.filter((path) => !isPicture(path)), ...others.filter(isPicture)].map(fileNameOf)
+      : [],
+    missing: [...missing],
     firstDocumentId: first && documentIds.get(first),
   };
 }
@@ -346,11 +354,14 @@ function* inGroups<T>(items: readonly T[]): Generator<readonly T[]> {
 /** Some programs write one behind the name of each page, and of the folder of what is below it. */
 const withoutPageIds = (path: string) => path.replace(/ [\da-f]{32}(?=[./]|$)/g, "");
 
-const nameOf = (path: string) =>
-  path
-    .split("/")
-    .at(-1)!
-    .replace(/\.\w+$/, "");
+const fileNameOf = (path: string) => path.split("/").at(-1)!;
+const nameOf = (path: string) => fileNameOf(path).replace(/\.\w+$/, "");
+
+const typeOf = (path: string) => typeOfExtension(path.split(".").at(-1)!);
+const isPicture = (path: string) => typeOf(path).startsWith("image/");
+/** Not an address in the web. */
+const isNameOfFile = (target: string) =>
+  !/^[a-z][a-z\d+.-]*:/i.test(target) && /^(image|audio|video|application)\//.test(typeOf(target));
 
 const pathOf = (file: File) => file.webkitRelativePath || file.name;
 
