@@ -97,6 +97,20 @@ test("the bar makes a card of a line with words, and undo leaves these. Below a 
   await expect.poll(lines).toEqual(["dose: 10 mg/kg for hours", "→"]);
 });
 
+test("a key that is held goes on moving the line, and makes one document only", async () => {
+  const hold = async (...keys: string[]) => {
+    for (const key of [...keys, keys.at(-1)!, keys.at(-1)!]) await page.keyboard.down(key);
+    for (const key of keys) await page.keyboard.up(key);
+  };
+  await press(page, "a", "Enter", "b", "Enter", "c");
+  await hold("Alt", "Shift", "ArrowUp");
+  await expect.poll(lines).toEqual(["c", "a", "b"]);
+  await hold("Control", "n");
+  await untilNewDocument(page);
+  await press(page, "letter", "Alt+ArrowLeft");
+  await expect.poll(lines).toEqual(["c", "a", "b"]);
+});
+
 test("the palette over selected lines closes by Escape", async () => {
   await press(page, "a", "Enter", "b");
   const keyboard = await page.context().newCDPSession(page);

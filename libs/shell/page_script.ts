@@ -235,8 +235,9 @@ function runInPage(options: PageScriptOptions, encode: typeof encodeMessage, dec
       const command = { BrowserBack: "browser-back", BrowserForward: "browser-forward" } as const;
       const pressed = accelerators.find((accelerator) => isPressed(accelerator, event));
       if (event.key in command) tell(["command", command[event.key as keyof typeof command]]);
-      else if (pressed) tell(["accelerator", pressed.text]);
-      else return;
+      else if (!pressed) return;
+      // One that is held would open a window for each repetition.
+      else if (!event.repeat) tell(["accelerator", pressed.text]);
       stop(event);
     },
     true,

@@ -20,13 +20,13 @@ export const commandKeysOfTable = {
       ? new CommandLookup(outline)
       : new CommandLookup(getActiveOrFirstHierarchyEditorTree()?.controller, { withoutLines: true });
     if (actions.some((action) => paletteActions.includes(action))) {
-      commandPalette().open(lookup);
+      if (!event.repeat) commandPalette().open(lookup);
       return true;
     }
     for (const id of actions) {
       const action = actionOfKey(id, lookup);
       if (!action) continue;
-      void action.run(lookup);
+      if (!event.repeat || actionsWhileHeld.includes(id)) void action.run(lookup);
       return true;
     }
     if (outline && lookup.isEditable && actions.some((id) => keysOfLines.includes(id))) return true;
@@ -48,6 +48,16 @@ const keysOfLines: readonly ShortcutActionId[] = [
   "SwapUp",
   "SwapDown",
   "ToggleTodoStatus",
+];
+
+/** A key that is held goes on with these. All else happens once: a hand that trembles would get thirty new documents. */
+const actionsWhileHeld: readonly ShortcutActionId[] = [
+  ...keysOfLines.filter((action) => action !== "ToggleTodoStatus"),
+  "AddLineBreak",
+  "ResizePaneLeft",
+  "ResizePaneRight",
+  "ResizePaneUp",
+  "ResizePaneDown",
 ];
 
 /** A plain key writes text, whatever it is bound to, unless nobody listens for text. Nothing happens behind a dialog. */
