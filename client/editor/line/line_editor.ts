@@ -46,6 +46,8 @@ export class LineEditor {
   isDeleting = false;
   private readonly listening = new AbortController();
   private version: unknown;
+  /** A title is a heading. */
+  private readonly roleBefore: string | null;
 
   constructor(
     readonly element: HTMLElement,
@@ -61,6 +63,7 @@ export class LineEditor {
     this.commands = new EditorCommands(this.core, inputs);
     this.plugins = inputs.plugins?.map((plugin) => plugin(this)) ?? [];
     this.version = inputs.externalTextUpdateVersion;
+    this.roleBefore = element.role;
     element.classList.add("linear-editor", "EditorContainer");
     element.dir = "auto";
     this.applyAttributes();
@@ -89,6 +92,7 @@ export class LineEditor {
     this.view.drawText();
     this.view.dispose();
     for (const name of ["contenteditable", "role", "aria-multiline", "aria-label"]) this.element.removeAttribute(name);
+    this.element.role = this.roleBefore;
     delete this.element.dataset.empty;
   }
 
