@@ -417,6 +417,7 @@ export class TableBlock implements OutlineBlock {
     else if (hasMoved) this.bringIntoView(place);
     const columnId = focus.goesOnBelow ? this.keys.firstColumnTyped(place) : place.columnId;
     view.placeTyping({ ...place, columnId }, focus.goesOnBelow);
+    view.nameTyping({ ...place, columnId }, !focus.isColumn && !focus.goesOnBelow);
   }
 
   /** While cells are selected. On phones and tablets a text would open the keyboard on the screen. */

@@ -93,6 +93,7 @@ export class TableView {
     this.element.tabIndex = -1;
     this.element.setAttribute("role", "grid");
     this.typing.tabIndex = -1;
+    this.typing.role = "textbox";
     // Only lines and fields are "true": they have an undo of their own.
     this.typing.contentEditable = "plaintext-only";
     this.addRow.textContent = translate("New row");
@@ -123,6 +124,13 @@ export class TableView {
     style.inset = `${(isBelow ? cell.bottom : cell.top) - top}px auto auto ${cell.left - left}px`;
     style.width = `${cell.width}px`;
     style.minHeight = `${cell.height}px`;
+  }
+
+  /** It is empty while it has the keys: a screen reader says the name of the column in its place, and what stands in the cell. */
+  nameTyping({ rowId, columnId }: CellPlace, isAtCell: boolean): void {
+    const rowIds = new Set([this.header.dataset.row!, ...(isAtCell ? [rowId] : [])]);
+    const cells = [...rowIds].map((id) => this.cellAt({ rowId: id, columnId }));
+    this.typing.ariaLabelledByElements = cells.flatMap((cell) => cell?.firstElementChild ?? []);
   }
 
   /** After a change of the notes. */
