@@ -22,10 +22,14 @@ interface SegmentedControlTheme {
   reach: number;
 }
 
+/** A lighter ground in the dark. Who asks for more contrast has white lines there, and white words: those stand in a frame. */
+const LIFTED =
+  "rounded-sm zq-clr-background-elevated dark:bg-(--border-strong) contrast-more:border contrast-more:zq-clr-border-strong contrast-more:zq-clr-background-primary! forced-colors:zq-clr-background-primary!";
+
 const themes = {
   basic: {
     row: "w-full gap-2 rounded-md p-1 zq-clr-background-tertiary",
-    indicator: "rounded-sm border zq-clr-border-strong zq-clr-background-elevated dark:bg-(--border-strong)",
+    indicator: `border zq-clr-border-strong ${LIFTED}`,
     segment: "flex-1 px-1.5 py-[3px] text-ui",
     chosen: "",
     reach: 1,
@@ -39,7 +43,7 @@ const themes = {
   },
   pill: {
     row: "w-max min-w-0! max-w-full shrink-0 flex-wrap justify-start! gap-0.5 rounded-md p-[3px] zq-clr-background-tertiary",
-    indicator: "rounded-sm shadow-10 zq-clr-background-elevated dark:bg-(--border-strong)",
+    indicator: `shadow-10 ${LIFTED}`,
     segment: "px-3 py-[5px] font-medium text-ui [&_svg]:zq-clr-content-tertiary",
     chosen: "font-semibold [&[aria-pressed=true]_svg]:zq-clr-content-accent",
     reach: 0,
