@@ -284,8 +284,8 @@ export const ZibFieldSchema = {
   /** The Zibs merged into this one, and when. */
   MERGE_HISTORY: mapOf<{ m: { d: number } }>()("merge_history", inBackups),
   DELETION_REASON: text("deletionReason"),
-  /** Of a removed Zib: the words elsewhere that were links to it. */
-  LOST_LINKS: value<{ zibId: string; text: string }[]>()("lost_links"),
+  /** Of a removed Zib: the words elsewhere that were links to it, and which item of the text they were. */
+  LOST_LINKS: value<{ zibId: string; text: string; at: number }[]>()("lost_links"),
 };
 
 type Schema = typeof ZibFieldSchema;

@@ -50,7 +50,7 @@ export async function keepTextOfRemoved(
       const { [RichTextMark.INLINE_LINK]: link, ...unlinked } = element;
       if (!link || !textById.has(link)) return element;
       if (!lostLinks.has(link)) lostLinks.set(link, []);
-      lostLinks.get(link)!.push({ zibId, text: element.text });
+      lostLinks.get(link)!.push({ zibId, text: element.text, at: text.indexOf(element) });
       return unlinked;
     });
   for (const zib of referring.values()) {

@@ -123,9 +123,9 @@ async function insertZibs(deleted: readonly DeletedZib[], owner: string): Promis
 async function bringBackLinks(restored: readonly DeletedZib[], owner: string): Promise<void> {
   const targets = new Map<string, Map<string, string>>();
   for (const { _id, [LOST_LINKS]: links } of restored) {
-    for (const { zibId, text } of links ?? []) {
+    for (const { zibId, text, at } of links ?? []) {
       if (!targets.has(zibId)) targets.set(zibId, new Map());
-      targets.get(zibId)!.set(text, _id);
+      targets.get(zibId)!.set(`${at} ${text}`, _id);
     }
   }
   const { INLINE_LINK, INLINE_LINK_URL } = RichTextMark;
@@ -133,7 +133,7 @@ async function bringBackLinks(restored: readonly DeletedZib[], owner: string): P
     const withLinks = (text: RichText) =>
       remapZibReferencesAndInlineLinks(text, (element) => {
         const isFree = !isRichTextZibReferenceItem(element) && !element[INLINE_LINK] && !element[INLINE_LINK_URL];
-        const target = isFree ? targets.get(zib._id)!.get(element.text) : undefined;
+        const target = isFree ? targets.get(zib._id)!.get(`${text.indexOf(element)} ${element.text}`) : undefined;
         return target ? { ...element, [INLINE_LINK]: target } : element;
       });
     const { key, value } = zib;

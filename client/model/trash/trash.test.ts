@@ -18,7 +18,9 @@ test("removed notes come back where they stood, with the removed notes above the
   const doc = await create("doc");
   const line = await create("line", { parent: doc._id });
   const below = await create("below", { parent: line._id });
-  const linked = await create("", { key: ["see ", { i: "m", text: "there", qId: below._id }] });
+  const linkTo = ({ _id }: { _id: string }) => ({ i: "m" as const, text: "there", qId: _id });
+  const links = ["see ", linkTo(below), " and ", linkTo(doc)];
+  const linking = await create("", { key: links });
   // Removed before its powerups took today's form.
   const lost = await create("lost", { parent: "nobody", v: 4, crt: { t: { s: { s: "Finished" } } } });
   await below.remove(RemoveReason.TEST);
@@ -44,8 +46,7 @@ test("removed notes come back where they stood, with the removed notes above the
   expect(paths).toContainEqual(["doc", "line", "below"]);
   expect(paths).toContainEqual([expect.stringMatching(/^Restored from Trash on \d/), "lost"]);
   expect(restored.every((zib) => !zib.deletionReason)).toBe(true);
-  const linking = await Promise.all(restored.map((zib) => zib.referenceZibsAsync()));
-  expect(linking.flat().map(({ _id }) => _id)).toEqual([linked._id]);
+  expect((await model.getZibCollection("userA").findOneAsync(linking._id))?.key).toEqual(links);
   expect(restored.map((zib) => zib.getTodoStatus())).toContain("Finished");
   expect((await fetchTrashPage("userA")).deletedZib.map((zib) => zib.key![0])).toEqual(["merged"]);
   await model.flush();
