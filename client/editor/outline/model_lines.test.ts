@@ -13,6 +13,7 @@ import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { FieldLocation, FieldType, PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
@@ -780,6 +781,7 @@ test("a copied table is an answer only where it is pasted as one, and no documen
   setCurrentKnowledgeBaseId(zib("doc").owner);
   const table = await createBlankTable(zib("a"), 0, false);
   await table.setIsCardItem(true);
+  await (await table.directlyIncludedZibAsync())[1].remove(RemoveReason.TEST);
   await expect.poll(() => outline.tree.nodesOf(table._id).length).toBe(1);
   Object.assign(outline.clipboard, { isCopyingAgain: true });
   const copyOf = async (id: string) => {

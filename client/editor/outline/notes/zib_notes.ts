@@ -413,11 +413,8 @@ export class ZibNotes implements NotesPort {
     const table = this.find(tableId);
     const tag = table?.getTagForSearchPortal();
     if (!table || tag?.parent !== tableId) return false;
-    const isWithin = (id: string) =>
-      this.find(id)
-        ?.getAncestors()
-        .some(({ _id }) => _id === tag._id);
-    return table.directlyIncludedZibIds().every(isWithin);
+    // A row that was deleted may still be named there.
+    return table.directlyIncludedZib().every((row) => row.getAncestors().some(({ _id }) => _id === tag._id));
   }
 
   nameOfTable(zibId: string, rootId: string): RichText {
