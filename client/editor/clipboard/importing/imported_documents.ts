@@ -37,7 +37,9 @@ export async function makeDocumentForImportedFile(
   const daily = day && (await getOrCreateDailyDocument(day, knowledgeBaseId));
   const fields = { key: [title] };
   const atTop = { ...fields, [ZibFieldKeys.PARENT_FRACTIONAL_INDEX]: keyOfMoment(currentTimeMs()) };
-  const named = daily ? undefined : emptyNotes?.get(title);
+  const emptyNote = daily ? undefined : emptyNotes?.get(title);
+  // Another file's folder, or that of this one, may have taken it.
+  const named = emptyNote?.isFolder() ? undefined : emptyNote;
   emptyNotes?.delete(title);
   if (named) await (folder ? named.setParent(folder) : named.update(atTop));
   const document =
