@@ -8,6 +8,7 @@ import { keepFocus } from "#client/ui/focus/keep_focus.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 import {
+  chosenTabId,
   closeRightSidebar,
   listedRightSidebarTabs,
   openedRightSidebarTab,
@@ -62,7 +63,9 @@ export function RightSidebar(): ReactElement | null {
         {opened.Actions && <opened.Actions />}
         <IconButton icon={CloseIcon} label={translate("Close")} onClick={close} />
       </div>
-      <div className="@container min-h-0 flex-1">
+      {/* Who works in a tab keeps it when others come: a transcript brings some. */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only hears where the focus is */}
+      <div className="@container min-h-0 flex-1" onFocus={() => chosenTabId.set(opened.id)}>
         <ErrorBoundary key={opened.id}>
           <LoadingPlace fallback={<CenteredSpinner />}>
             <opened.View />
