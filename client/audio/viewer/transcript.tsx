@@ -214,12 +214,13 @@ function useWordsOfOthers({ recording, player }: TranscriptProps, isWhole: boole
 
 function WithoutTranscript(props: TranscriptProps & { isLoading: boolean }): ReactElement | null {
   const { isLoading, player, recording } = props;
-  const { audioFileNames, isOnline, isPrivate, isSilent, state } = useReactive(
+  const { audioFileNames, isOnline, isPrivate, isSilent, isWritten, state } = useReactive(
     () => ({
       audioFileNames: withoutRunning(recordedFilesOf(recording.refind() ?? recording).map(({ name }) => name)),
       isOnline: isBackendInReach(),
       isPrivate: isShownAsPrivate(recording),
       isSilent: isKnownAsSilent(recording),
+      isWritten: recording.refind()?.getPowerupProperty(AudioRecording, HasTranscript) === "true",
       state: processingStateOf(recording._id),
     }),
     [recording],
@@ -255,7 +256,8 @@ function WithoutTranscript(props: TranscriptProps & { isLoading: boolean }): Rea
       </section>
     );
   }
-  if (player.transcriptLoadError) {
+  // Where the server gave no answer to the recording itself, there is nothing to load yet.
+  if (player.transcriptLoadError && (isWritten || !state.failure)) {
     return (
       <div role="alert" className="mt-6 text-ui">
         <p className="mb-3 zq-clr-content-danger">{translate("The transcript could not be loaded.")}</p>
