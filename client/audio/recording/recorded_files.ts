@@ -44,9 +44,10 @@ export async function settleRecordedFile(
     await forgetRecordedFile(entry, file, options);
     return 0;
   }
-  const { knowledgeBaseId, zibToStoreInlineAudioInAfterUpload: lineId } = entry;
-  // Whoever ends a recording wants to hear it, also where an undo has taken its line away meanwhile.
-  if (lineId && options?.isRecordingOn && !(await findPlace(entry))) await bringBackZib(lineId, knowledgeBaseId);
+  const { knowledgeBaseId } = entry;
+  const placeId = placeIdOf(entry);
+  // Whoever ends a recording wants to hear it, also where its line was undone meanwhile, or its document deleted.
+  if (placeId && options?.isRecordingOn && !(await findPlace(entry))) await bringBackZib(placeId, knowledgeBaseId);
   if (!(await enterIntoNotes(entry, seconds))) {
     logRecordingEvent("settle.missingDocument", { ...entry });
     return seconds;
@@ -109,10 +110,14 @@ async function findLeft(): Promise<QueuedRecording[]> {
   return (await recordingQueue.list()).filter(isLeft);
 }
 
+const placeIdOf = ({ zibToStoreInlineAudioInAfterUpload, audioRecordingDocumentId }: QueuedRecording) =>
+  zibToStoreInlineAudioInAfterUpload ?? audioRecordingDocumentId;
+
 /** The line or the document that gets the sound, or what it was joined with meanwhile. */
-async function findPlace({ knowledgeBaseId, ...entry }: QueuedRecording): Promise<ZibObject | undefined> {
-  const id = entry.zibToStoreInlineAudioInAfterUpload ?? entry.audioRecordingDocumentId;
+async function findPlace(entry: QueuedRecording): Promise<ZibObject | undefined> {
+  const id = placeIdOf(entry);
   if (!id) return undefined;
+  const { knowledgeBaseId } = entry;
   const zibs = getZibCollection(knowledgeBaseId);
   return (await zibs.findOneAsync(id)) ?? zibs.findOneAsync(await findZibThisWasMergedInto(id, knowledgeBaseId));
 }
