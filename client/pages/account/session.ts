@@ -5,6 +5,7 @@ import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { ipcReadDir } from "#client/runtime/window/desktop_host.ts";
 import { refreshOtherTabs } from "#client/runtime/window/refresh_other_tabs.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { noteNewAccount } from "#client/settings/experiments/experiment_overrides.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
@@ -110,6 +111,20 @@ async function forgetPhone(): Promise<void> {
   await forgetDevicePushToken().catch((error) => console.error("Failed to forget the push token:", error));
 }
 
+async function endSignIn(isAccountDeleted: boolean): Promise<void> {
+  if (isAccountDeleted) afterSignIn.tellsOfDeletion.set("yes");
+  else {
+    const lastSync = forgetPhone().then(() => getDatabaseCache().waitForSync("signOut"));
+    // What could not be sent stays on this device.
+    await orAfter(LONGEST_LAST_SYNC_MS, lastSync).catch(() => {});
+  }
+  await waitUntilChangesAreStored("signOut");
+  removeOauthSessionCookie();
+  localStorageIfAny()?.removeItem("signedUpOnThisDevice");
+  SignInStore.set(undefined);
+  TabSyncedSession.needToReAuthenticate.set(false);
+}
+
 /** What could not be sent stays on this device, and goes out when the account signs in here again. */
 export async function signOut({ isAccountDeleted = false } = {}): Promise<void> {
   // Of an account that is gone nothing could be kept.
@@ -123,17 +138,8 @@ export async function signOut({ isAccountDeleted = false } = {}): Promise<void> 
   try {
     // Before the windows begin anew: each of them would make one.
     next ??= staying[0] ?? (await makeKnowledgeBase(translate("My notes")));
-    if (isAccountDeleted) afterSignIn.tellsOfDeletion.set("yes");
-    else {
-      const lastSync = forgetPhone().then(() => getDatabaseCache().waitForSync("signOut"));
-      // What could not be sent stays, as said above.
-      await orAfter(LONGEST_LAST_SYNC_MS, lastSync).catch(() => {});
-    }
-    await waitUntilChangesAreStored("signOut");
-    removeOauthSessionCookie();
-    localStorageIfAny()?.removeItem("signedUpOnThisDevice");
-    SignInStore.set(undefined);
-    TabSyncedSession.needToReAuthenticate.set(false);
+    // Who closes the window meanwhile would be signed in again at the next start.
+    await unwrittenWork.during(endSignIn(isAccountDeleted));
   } finally {
     TabSyncedSession.loggingOut.set(false);
   }
