@@ -380,6 +380,7 @@ test("a drawing in a line opens as it was left a moment ago, and its copy stays 
   await page.locator(".drawing-canvas").waitFor();
   await expect.poll(() => strokesOn(page)).toBe(1);
   await draw(page, line(200));
+  await expect.poll(strokesOnDisk).toBe(before + 2);
   await leave();
 
   const strokes = () =>
@@ -390,7 +391,7 @@ test("a drawing in a line opens as it was left a moment ago, and its copy stays 
   await expect.poll(strokes).toEqual([1]);
   await press(page, "Control+Shift+z");
   await expect.poll(strokes).toEqual([2]);
-  await page.locator(".outline-text").first().focus();
+  // The caret is still in the line.
   await press(page, "Home", "Shift+ArrowUp", "Control+c", "Control+v");
   await expect.poll(strokes).toEqual([2, 2]);
   // The copy has its own.
