@@ -136,9 +136,9 @@ export class LineEditor {
     return this.composition.isOpen;
   }
 
-  /** The next key may belong to the same word. */
+  /** The next key may belong to the same word. In Chinese and Japanese, the input method ends one. */
   get isInWord(): boolean {
-    return /\S/.test(this.core.charBeforeSelection());
+    return /[^\s\u3000-\u30ff\u3400-\u9fff\uff00-\uffef]/.test(this.core.charBeforeSelection());
   }
 
   /** The browser follows the caret only when it types by itself. */
