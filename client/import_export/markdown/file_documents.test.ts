@@ -99,6 +99,23 @@ test("what stands in a folder is below the page of that file, whatever its title
   expect([live?.getKeyAsString(), live?.parent]).toEqual(["Live", idOf("AC DC.md")]);
 });
 
+test("files fill the pages that links have made, which stay where they are folders of others", async () => {
+  const { runImport } = await import("../writing/import_writer.ts");
+  const { makeFileDocuments } = await import("./file_documents.ts");
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const [puddle, own, topics] = await Promise.all(
+    ["Puddle", "Own", "Topics"].map((name) => createZib(owner, { key: [name] })),
+  );
+  const paths = ["Rain/Puddle.md", "Own/Own.md", "Topics/a.md", "Work/Topics.md"];
+  const files = paths.map((path) => ({ path, source: `file:${path}`, tags: [], aliases: [] }));
+  const ids = (await runImport(owner, {}, () => makeFileDocuments(owner, files))).map(({ id }) => id);
+  const documents = await Promise.all(ids.map((id) => model.getZibCollection(owner).findOneAsync(id)));
+  expect(ids.slice(0, 2)).toEqual([puddle!._id, own!._id]);
+  const parents = await Promise.all(documents.map((document) => document!.parentZibAsync()));
+  expect(parents.map((parent) => parent?.getKeyAsString())).toEqual(["Rain", undefined, "Topics", "Work"]);
+  expect([parents[2]!._id, parents[2]!.parent ?? undefined]).toEqual([topics!._id, undefined]);
+});
+
 test("a file becomes a document with its lines as they are", async () => {
   const { runImport } = await import("../writing/import_writer.ts");
   const { makeFileDocuments } = await import("./file_documents.ts");

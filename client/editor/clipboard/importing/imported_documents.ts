@@ -8,11 +8,11 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
-import { findNotesNamed } from "#client/search/search.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { ImportOptions } from "../import_options.ts";
 import { FOOTNOTE } from "../line_writing.ts";
+import { findNamedNotes } from "../named_notes.ts";
 
 /** For who makes many documents in a row: by the id of the given folder and the names below it. */
 export type FoundFolders = Map<string, ZibObject>;
@@ -37,11 +37,13 @@ export async function makeDocumentForImportedFile(
   const daily = day && (await getOrCreateDailyDocument(day, knowledgeBaseId));
   const fields = { key: [title] };
   const atTop = { ...fields, [ZibFieldKeys.PARENT_FRACTIONAL_INDEX]: keyOfMoment(currentTimeMs()) };
-  const emptyNote = daily ? undefined : emptyNotes?.get(title);
-  // Another file's folder, or that of this one, may have taken it.
-  const named = emptyNote?.isFolder() ? undefined : emptyNote;
-  emptyNotes?.delete(title);
-  if (named) await (folder ? named.setParent(folder) : named.update(atTop));
+  const empty = daily ? undefined : emptyNotes?.get(title.toLowerCase());
+  emptyNotes?.delete(title.toLowerCase());
+  const isOwnFolder = empty !== undefined && empty._id === folder?._id;
+  // The folder of other files stays where it is.
+  const named = isOwnFolder || !empty?.isFolder() ? empty : undefined;
+  if (folder && !isOwnFolder) await named?.setParent(folder);
+  await named?.update(folder ? fields : atTop);
   const document =
     daily ?? named ?? (await (folder ? createChildZib(folder, fields) : createZib(knowledgeBaseId, atTop)));
   if (!NotionMode) await document.addPowerupByCode(BuiltInPowerupCode.ImportedDocument);
@@ -57,20 +59,18 @@ const namesIn = (path: string) =>
     .split(/[\\/]/)
     .filter((name) => name !== "" && name !== ".");
 
-/** By their names, what links to these files have made before the files came. */
+/** By their names in small letters, what links to these files have made before the files came. */
 export async function findEmptyNotes(
   paths: readonly string[],
   knowledgeBaseId: string,
 ): Promise<Map<string, ZibObject>> {
-  const titles = new Set(paths.map((path) => namesIn(path).at(-1) ?? ""));
-  const ids: string[] = [];
-  const names = new Set(Array.from(titles, (title) => title.trim().toLowerCase()));
-  await findNotesNamed(names, knowledgeBaseId, (_, zibId) => ids.push(zibId));
+  const titles = paths.map((path) => namesIn(path).at(-1) ?? "");
+  const ids = [...(await findNamedNotes(titles, knowledgeBaseId)).values()].filter((id) => id !== undefined);
   const found = new Map<string, ZibObject>();
   for (const zib of await getZibCollection(knowledgeBaseId).findManyAsync(ids)) {
     const hasPowerups = Object.values(zib[ZibFieldKeys.APPLIED_POWERUPS] ?? {}).some((applied) => applied?.v);
     if (zib.parent || hasPowerups || zib.value?.length || (await zib.childrenZibAsync()).length > 0) continue;
-    if (titles.has(zib.getKeyAsString())) found.set(zib.getKeyAsString(), zib);
+    found.set(zib.getKeyAsString().toLowerCase(), zib);
   }
   return found;
 }
