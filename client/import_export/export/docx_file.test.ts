@@ -49,5 +49,6 @@ test("Arabic and Hebrew run from the right, and names in other letters among the
   expect(write("كتاب", ").")).toEqual([true, ["كتاب"], [")."]]);
   expect(write("1. שלום!")).toEqual([true, ["1. שלום!"]]);
   expect(write("le mot (كِتَاب «قديم»), c’est")).toEqual([false, "le mot (", ["كِتَاب «قديم"], "»), c’est"]);
+  expect(write("Mu\u0308nchen")).toEqual([false, "Mu\u0308nchen"]);
   expect(write("日本語 a & b")).toEqual([false, "日本語 a &amp; b"]);
 });

@@ -150,7 +150,8 @@ const raised = [
 
 const signs: Record<string, string> = { "\n": "<w:br/>", "\t": "<w:tab/>" };
 
-const FROM_RIGHT = "\\p{scx=Arabic}\\p{scx=Hebrew}";
+// Hebrew extended would hold the dots of "ä" as well, where those are letters of their own.
+const FROM_RIGHT = "\\p{scx=Arabic}\\p{sc=Hebrew}";
 const FROM_LEFT = `[\\p{L}--[${FROM_RIGHT}]]`;
 const firstLetterFromRight = new RegExp(`^\\P{L}*[\\p{L}&&[${FROM_RIGHT}]]`, "v");
 const stretchesOf = (own: string, other: string) => new RegExp(`([${own}](?:[^${other}]*[${own}\\p{N}])?)`, "v");
