@@ -138,6 +138,10 @@ test("Markdown hides nothing from other programs", () => {
   expect(markdownFormatter.formatText({ text: beside, isPortal: false }, 0, "", options)).toBe(
     "- <b>注：</b>彼は**猫**と<i>（犬）</i>だ\n",
   );
+  const hinted = ["彼は", marked("（猫）", { ...bold, cId: "c" }), marked("動物", { clozeHint: true }), "だ"];
+  expect(markdownFormatter.formatText({ text: hinted, isPortal: false }, 0, "", options)).toBe(
+    "- 彼は{{c1::**（猫）**::動物}}だ\n",
+  );
   const table = markdownFormatter.formatTable([[["x"]], [["aorta", { i: "s" }, "largest artery"]]], 0, options);
   expect(table).toContain("| aorta - largest artery |");
 });

@@ -209,12 +209,14 @@ function rowsOfCode(item: RichTextItem): RichText {
  * have one there.
  */
 function markedByElements(item: RichTextItem, at: number, text: RichText): RichText {
-  if (typeof item !== "object" || item.i !== RichTextElementKind.TEXT) return [item];
+  // The braces of a cloze stand between them, and its hint right behind it.
+  if (typeof item !== "object" || item.i !== RichTextElementKind.TEXT || item[RichTextMark.CLOZE]) return [item];
   const { [RichTextMark.BOLD]: isBold, [RichTextMark.ITALIC]: isItalic, ...others } = item;
   const [before, after] = [text[at - 1], text[at + 1]].map((beside) => (typeof beside === "string" ? beside : ""));
+  const words = item[RichTextMark.INLINE_CODE] ? "`" : item.text;
   const isAmongLetters =
-    (/[\p{L}\p{N}]$/u.test(before!) && /^[\p{P}\p{S}]/u.test(item.text)) ||
-    (/^[\p{L}\p{N}]/u.test(after!) && /[\p{P}\p{S}]$/u.test(item.text));
+    (/[\p{L}\p{N}]$/u.test(before!) && /^[\p{P}\p{S}]/u.test(words)) ||
+    (/^[\p{L}\p{N}]/u.test(after!) && /[\p{P}\p{S}]$/u.test(words));
   if (!isAmongLetters || !(isBold || isItalic)) return [item];
   const own = isItalic ? ["<i>", others, "</i>"] : [others];
   return isBold ? ["<b>", ...own, "</b>"] : own;
