@@ -180,7 +180,8 @@ export async function importMarkdownFiles(
     const namedFiles = new Set<string>();
     const targetOf = (target: string, from: string): LinkTarget | undefined => {
       const found = findEmbedded(target) ?? fileOf(target, from);
-      if (!found && isNameOfFile(target)) missing.add(fileNameOf(decodeUri(target)));
+      const lacked = target.replace(/(?<=\.\w+)#.*/, "");
+      if (!found && isNameOfFile(lacked)) missing.add(fileNameOf(decodeUri(lacked)));
       if (!found) return undefined;
       const place = target.includes("#") ? placesByPath.get(found)?.find(placeOf(target)) : undefined;
       const linked = place ?? documentIds.get(found) ?? earlierIds.get(found);
