@@ -110,10 +110,7 @@ test("a page that a link has made becomes that of its file, unless the folder of
   const make = (path: string, notes: typeof emptyNotes) =>
     importing.makeDocumentForImportedFile(path, {}, knowledgeBaseId, undefined, new Map(), notes);
   const made = [await make("Recipes/Recipes.md", emptyNotes), await make("Travel/Recipes.md", new Map(emptyNotes))];
-  expect(made.map((each) => names(each.getAncestors()))).toEqual([
-    ["Recipes"],
-    ["Travel", "Recipes"],
-  ]);
+  expect(made.map((each) => names(each.getAncestors()))).toEqual([["Recipes"], ["Travel", "Recipes"]]);
   const tips = await model.createZib(knowledgeBaseId, { key: ["Tips"] });
   expect(await make("Travel/Tips.md", new Map([["tips", tips]]))).toBe(tips);
 });
