@@ -197,10 +197,12 @@ function readTable(rows: unknown): TableRowText[] | undefined {
   if (!Array.isArray(rows)) return undefined;
   return rows
     .filter((row) => Array.isArray(row?.cells) && row.cells.every(isRichText))
-    .map(({ isHeader, cells, widths }) => ({
+    .map(({ isHeader, cells, widths, id, columnIds }) => ({
       isHeader: isHeader === true,
       cells,
       ...(areWidths(widths) && { widths }),
+      ...(typeof id === "string" && { id }),
+      ...(Array.isArray(columnIds) && { columnIds }),
     }));
 }
 

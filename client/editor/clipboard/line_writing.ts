@@ -94,11 +94,11 @@ export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<voi
 /** As texts alone it would have no cards, and columns of no kind. */
 async function makeTable(zib: ZibObject, rows: readonly TableRowText[], kind: LineKind): Promise<void> {
   const original = await getZibCollection(zib.owner).findOneAsync(kind.tableId ?? "");
-  if (!original?.isTableView()) {
-    await makeSimpleTable(zib, await settleRows(rows, { knowledgeBaseId: zib.owner }));
+  const texts = await settleRows(rows, { knowledgeBaseId: zib.owner });
+  if (!original?.isTableView() || !(await copyTableInto(zib, original, texts))) {
+    await makeSimpleTable(zib, texts);
     return;
   }
-  await copyTableInto(zib, original);
   // The original may be an answer. Elsewhere its copy would make a card of the line above.
   if (!kind.isCardItem) await zib.removePowerupByCode(MultiLineCard);
 }

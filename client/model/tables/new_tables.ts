@@ -17,6 +17,10 @@ export interface TableRowText {
   cells: readonly (string | RichText)[];
   /** Of the columns, in the first row of a copied table. Those that nobody has drawn have none. */
   widths?: readonly (number | null)[];
+  /** Of the row that was copied. */
+  id?: string;
+  /** In the first row of a copied table. */
+  columnIds?: readonly string[];
 }
 
 const {

@@ -8,8 +8,8 @@ import type { ZibObject } from "../zib/zib_object.ts";
 import { createBlankTable, createTableOfTag } from "./new_tables.ts";
 import { convertPre119TagTableToStandalone, linesBesideTable, standsInItsTag } from "./old_tables.ts";
 import { writeCells } from "./row_writing.ts";
-import { duplicateTable } from "./table_copies.ts";
-import { cellsOfRow, getTableData, loadTableData, rowsOfTable } from "./table_data.ts";
+import { copyTableInto, duplicateTable } from "./table_copies.ts";
+import { cellsOfRow, getTableData, loadTableData, rowsOfTable, textsOfTable } from "./table_data.ts";
 import { cellsOfColumn, duplicateTableColumn, orderColumns, resizeSimpleTable, setColumnType } from "./table_edits.ts";
 
 beforeEach(() => {
@@ -46,6 +46,36 @@ test.each([true, false])("a copy with contents has notes of its own (simple: %s)
   expect([...cellsOfRow(emma).cells.keys()]).toEqual([data.columns[1]!._id]);
   await emma.update({ [ZibFieldKeys.KEY]: ["Persuasion"] });
   expect(zib(rowsOfTable(table)[0]!).key).toEqual(["Emma"]);
+});
+
+test("a copied table comes as it was, though cells were emptied, rows removed and lines written since", async () => {
+  const { zib, table, tag, columns } = await openDocument(false);
+  await setColumnType(columns[1]!, FieldType.SINGLE_SELECT);
+  const [emma, persuasion] = rowsOfTable(table);
+  const rows = [
+    { isHeader: true, cells: textsOfTable(table)[0]!, columnIds: columns.map(({ _id }) => _id) },
+    { id: emma!, cells: [["Emma"], ["Austen"], []] },
+    { id: persuasion!, cells: [["Persuasion"], ["Austen"], []] },
+  ];
+  await writeCells(table, [{ rowId: emma!, columnId: columns[1]!._id, text: [] }]);
+  await createChildZib(zib(emma!), { key: ["read"] });
+  await zib(persuasion!).remove("test");
+
+  const copy = await createChildZib(zib("doc"));
+  expect(await copyTableInto(copy, table.refind()!, rows)).toBe(true);
+  await loadTableData(copy);
+  const author = getTableData(copy)!.columns[1]!;
+  expect([author._id === columns[1]!._id, author[ZibFieldKeys.FIELD_TYPE]]).toEqual([false, FieldType.SINGLE_SELECT]);
+  const [option] = await author.childrenZibAsync();
+  const filled = (await firstRow(copy)).filter(({ key }) => key?.length);
+  const authors = filled.map((row) => cellsOfRow(row).cells.get(author._id)?.value);
+  expect(filled.map(({ key }) => key)).toEqual([["Emma"], ["Persuasion"]]);
+  expect(authors).toEqual([1, 2].map(() => [expect.objectContaining({ _id: option!._id })]));
+  expect((await filled[0]!.childrenZibAsync()).map(({ key }) => key)).toContainEqual(["read"]);
+
+  await columns[1]!.remove("test");
+  expect(tag.refind()).toBeDefined();
+  expect(await copyTableInto(await createChildZib(zib("doc")), table.refind()!, rows)).toBe(false);
 });
 
 test("rows of other documents are copied once, with their values for the new columns", async () => {

@@ -1,15 +1,20 @@
+import { columnKindOf } from "#client/records/column_kinds.ts";
+import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";
 import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
+import { isRichTextZibReferenceItem } from "../rich_text/elements.ts";
+import { richTextToString } from "../rich_text/plain_text.ts";
 import { createChildZib, createZib } from "../zib/new_zib.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
-import { linkSearchPortalToTag } from "./new_tables.ts";
+import { linkSearchPortalToTag, type TableRowText } from "./new_tables.ts";
 import { isTableOfOldKind } from "./old_tables.ts";
-import { createRows, orderRows } from "./row_writing.ts";
-import { isSimpleTable, rowsOfTable } from "./table_data.ts";
+import { type CellText, createRows, orderRows, writeCells } from "./row_writing.ts";
+import { getTableData, isSimpleTable, loadTableTexts, rowsOfTable, textsOfTable } from "./table_data.ts";
+import { addTableRows, valueFromText } from "./table_edits.ts";
 
 const { EMBEDDED_SEARCH_ID, PORTAL_DIRECTLY_INCLUDED_ZIB } = ZibFieldKeys;
 
@@ -27,12 +32,62 @@ export function duplicateTable(table: ZibObject, kind: TableCopyKind): Promise<Z
   });
 }
 
-/** The whole table, as a note that has no text yet, and nothing below it. */
-export function copyTableInto(copy: ZibObject, table: ZibObject): Promise<ZibObject> {
+/**
+ * The whole table, as a note that has no text yet, and nothing below it. What somebody has changed, emptied or removed since it was copied
+ * is there as it was then. Answers whether all that has a column: one may have been deleted.
+ */
+export function copyTableInto(copy: ZibObject, table: ZibObject, copied: readonly TableRowText[]): Promise<boolean> {
   return writeGuarantee("copyTableInto", async () => {
+    await loadTableTexts(table);
+    const { columns = [], visible = [] } = getTableData(table) ?? {};
+    const copiedColumns = (copied[0]?.columnIds ?? []).map((id) => columns.find(({ _id }) => _id === id));
+    if (copiedColumns.includes(undefined)) return false;
+    const texts = textsOfTable(table).slice(1);
+    const rows = new Map(rowsOfTable(table).map((id, i) => [id, texts[i]!]));
+    const wordsOf = (text: RichText = []) => richTextToString(text, { knowledgeBaseId: table.owner });
+    const changed = copied.flatMap(({ id, cells }) =>
+      copiedColumns.flatMap((column, i) => {
+        const at = visible.indexOf(column!);
+        const text = [cells[i] ?? []].flat();
+        const now = rows.get(id ?? "")?.[at];
+        // The back of a card is no part of the name that is shown with it.
+        const isKept = !id || at === -1 || (now && [text, now].some(hasBack));
+        if (isKept || wordsOf(text) === wordsOf(now)) return [];
+        return [{ rowId: id, column: column!, text: hasBack(text) ? [wordsOf(text)] : text }];
+      }),
+    );
+    const copyIds = new Map([[copy._id, copy._id]]);
     await copy.update({ ...fieldsOfCopy(table), [EMBEDDED_SEARCH_ID]: undefined });
-    return fillCopy(table, await table.getTagForSearchPortalAsync(), copy, "contents");
+    await fillCopy(table, await table.getTagForSearchPortalAsync(), copy, "contents", copyIds);
+    if (changed.length > 0) await writeFormerCells(copy, changed, copyIds);
+    return true;
   });
+}
+
+const hasBack = (text: RichText): boolean =>
+  text.some((item) => typeof item !== "string" && item.i === RichTextElementKind.CARD_DELIMITER);
+
+async function writeFormerCells(
+  copy: ZibObject,
+  cells: readonly { rowId: string; column: ZibObject; text: RichText }[],
+  copyIds: Map<string, string>,
+): Promise<void> {
+  const removed = [...new Set(cells.map(({ rowId }) => rowId))].filter((id) => !copyIds.has(id));
+  const added = removed.length > 0 ? await addTableRows(copy, rowsOfTable(copy).length, removed.length) : [];
+  for (const [i, id] of removed.entries()) copyIds.set(id, added[i]!._id);
+  const written: CellText[] = [];
+  for (const { rowId, column, text } of cells) {
+    const { content } = columnKindOf(column[ZibFieldKeys.FIELD_TYPE]);
+    const columnId = copyIds.get(column._id)!;
+    // Between the names of several there are commas.
+    const chosen = content === "options" ? text.filter(isRichTextZibReferenceItem) : text;
+    const isNamed = text.length > 0 && chosen.length === 0;
+    const columnOfCopy = isNamed && (await getZibCollection(copy.owner).findOneAsync(columnId));
+    const value = columnOfCopy ? await valueFromText(richTextToString(text), columnOfCopy) : chosen;
+    // Times are computed.
+    if (content !== "time") written.push({ rowId: copyIds.get(rowId)!, columnId, text: value, replacesLines: true });
+  }
+  await writeCells(copy, written, new Set(added.map(({ _id }) => _id)));
 }
 
 async function fillCopy(
@@ -40,8 +95,9 @@ async function fillCopy(
   tag: ZibObject | undefined,
   copy: ZibObject,
   kind: TableCopyKind,
+  copyIds?: Map<string, string>,
 ): Promise<ZibObject> {
-  const tagOfCopy = kind !== "view" && tag ? await copyTag(table, tag, copy, kind === "contents") : tag;
+  const tagOfCopy = kind !== "view" && tag ? await copyTag(table, tag, copy, kind === "contents", copyIds) : tag;
   // Older tables show the notes with the tag above them. That would be the one of the original.
   if (isTableOfOldKind(table) && tagOfCopy) {
     await copy.setViewType(SearchPortalViewType.TABLE);
@@ -51,10 +107,15 @@ async function fillCopy(
   return copy;
 }
 
-async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRows: boolean): Promise<ZibObject> {
-  const newTag = await createChildZib(copy, fieldsOfCopy(tag));
+async function copyTag(
+  table: ZibObject,
+  tag: ZibObject,
+  copy: ZibObject,
+  withRows: boolean,
   // It may stand below the tag itself.
-  const copyIds = new Map([[copy._id, copy._id]]);
+  copyIds = new Map([[copy._id, copy._id]]),
+): Promise<ZibObject> {
+  const newTag = await createChildZib(copy, fieldsOfCopy(tag));
   const mapId = await copySubtree(tag, newTag, { instances: withRows ? "copied" : "leftOut", copyIds });
   // It names its columns and templates, which have their copies only now.
   await newTag.update(fieldsOfCopy(tag, mapId));

@@ -17,7 +17,13 @@ import {
 } from "#client/model/rich_text/elements.ts";
 import { deepGetZibIdsFromRichText, loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
-import { getTableData, loadTableTexts, nameOfTable, textsOfTable } from "#client/model/tables/table_data.ts";
+import {
+  getTableData,
+  loadTableTexts,
+  nameOfTable,
+  rowsOfTable,
+  textsOfTable,
+} from "#client/model/tables/table_data.ts";
 import { bringBackZib } from "#client/model/trash/bring_back.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
@@ -400,13 +406,16 @@ export class ZibNotes implements NotesPort {
     const hasOptions = visible.map((column) => isSelectProperty(column) && !isNoteProperty(column));
     const inWords = (cell: RichText) =>
       cell.flatMap((item) => (isRichTextZibReferenceItem(item) && this.find(item._id)?.key) || [item]);
-    const body = rows.map((cells) => ({
+    const rowIds = rowsOfTable(table);
+    const body = rows.map((cells, i) => ({
+      id: rowIds[i],
       cells: cells.map((cell, at) => withStrokes(hasOptions[at] ? inWords(cell) : cell, this.knowledgeBaseId)),
     }));
     const [first, ...others] = [...head, ...body];
-    if (!first || !table[SIMPLE_TABLE]) return first && [first, ...others];
-    const widths = visible.map(({ _id }) => table[TABLE_WIDTH]?.[_id]?.w ?? null);
-    return [{ ...first, widths }, ...others];
+    if (!first) return undefined;
+    const columnIds = visible.map(({ _id }) => _id);
+    const widths = table[SIMPLE_TABLE] && columnIds.map((id) => table[TABLE_WIDTH]?.[id]?.w ?? null);
+    return [{ ...first, columnIds, ...(widths && { widths }) }, ...others];
   }
 
   hasOwnRows(tableId: string): boolean {
