@@ -469,7 +469,7 @@ const commands = {
   tagWithParent: command("Parent as Tag", References, "twp", onRows, { keycode: "TagWithParent", keywords: "label" }),
   addProperties: command("Add All Properties", References, "aap", all(onNotes, tagged), {
     keycode: "AddAllSlots",
-    keywords: "slots fields template",
+    keywords: "slots fields",
   }),
   aiFlashcards: command("Make AI Flashcards", AiTools, "aic", onNotes, { keywords: "generate create cards" }),
 
