@@ -7,6 +7,7 @@ import { addDays } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { LIFTED } from "#client/ui/controls/segmented_control.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ExamPadFilledIcon, LayersIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
@@ -81,7 +82,7 @@ function StudyPlanViewPicker({ onChange, value, views }: StudyPlanViewPickerProp
             type="button"
             role="tab"
             aria-selected={isChosen}
-            className={`flex-1 rounded-sm py-[5px] text-ui ${isChosen ? "font-semibold shadow-10 zq-clr-background-elevated dark:bg-(--border-strong)" : "font-medium zq-clr-content-secondary"}`}
+            className={`flex-1 rounded-sm py-[5px] text-ui ${isChosen ? `font-semibold shadow-10 ${LIFTED}` : "font-medium zq-clr-content-secondary"}`}
             onClick={() => onChange(view.value)}
           >
             {view.label}

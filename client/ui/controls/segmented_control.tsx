@@ -23,7 +23,7 @@ interface SegmentedControlTheme {
 }
 
 /** A lighter ground in the dark. Who asks for more contrast has white lines there, and white words: those stand in a frame. */
-const LIFTED =
+export const LIFTED =
   "rounded-sm zq-clr-background-elevated dark:bg-(--border-strong) contrast-more:border contrast-more:zq-clr-border-strong contrast-more:zq-clr-background-primary! forced-colors:zq-clr-background-primary!";
 
 const themes = {
