@@ -9,6 +9,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type ColumnKind, columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import type { FieldType } from "#client/records/stored_codes.ts";
+import { translate } from "#client/runtime/translate.ts";
 
 /** A line that stands in a cell. */
 export interface ListLine {
@@ -61,7 +62,7 @@ const drawings: Readonly<Record<ColumnKind["content"], Drawing>> = {
   picture: drawText,
   sound: drawText,
   // What a column of texts has left there gives way to the next choice: nobody should take the cell for an empty one.
-  box: (look) => (holdsOnly(look, isAnswer) ? [drawBox(isTicked(look.text))] : drawText(look)),
+  box: (look) => (holdsOnly(look, isAnswer) ? [drawAnswer(isTicked(look.text))] : drawText(look)),
   options: (look) => (holdsOnly(look, isChosen) ? drawOptions(look) : drawText(look)),
   time: ({ time }) => (time ? [wordsOfTime(time)] : []),
 };
@@ -87,6 +88,13 @@ function drawBox(isTicked: boolean): HTMLElement {
   const box = make("span", "outline-table-checkbox");
   box.setAttribute("role", "checkbox");
   box.ariaChecked = String(isTicked);
+  return box;
+}
+
+/** A screen reader says it with the name of the column. */
+function drawAnswer(isTicked: boolean): HTMLElement {
+  const box = drawBox(isTicked);
+  box.ariaLabel = isTicked ? translate("Yes") : translate("No");
   return box;
 }
 
