@@ -1,4 +1,3 @@
-import { rememberFocusOfEdit } from "#client/editor/outline/editing/undo_focus.ts";
 import type { DrawingItemDiffs } from "#client/model/payloads/drawing_saves.ts";
 import { saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import { changePicture, type Picture, pictureAt, placeOfPicture } from "#client/model/payloads/pictures.ts";
@@ -19,8 +18,6 @@ export class PictureCards {
   private readonly chosenOrder = new ReactiveVar<CoverOrder | undefined>(undefined, Object.is, "chosenOrder");
   /** They were off before "sequence" has turned off all. */
   private idsOff: readonly string[] = [];
-  /** In the line: whoever takes a stroke back there goes on writing. The popup is closed by then. */
-  private readonly withFocusBefore = rememberFocusOfEdit();
 
   constructor(
     private readonly zib: ZibObject,
@@ -84,14 +81,7 @@ export class PictureCards {
   }
 
   /** Writes what was drawn. Where only the picture as a whole is a card, new covers begin without one. */
-  write(changes: DrawingItemDiffs): Promise<void> {
-    return this.withFocusBefore(
-      (run) => run(),
-      () => this.writeDrawn(changes),
-    );
-  }
-
-  private async writeDrawn(changes: DrawingItemDiffs): Promise<void> {
+  async write(changes: DrawingItemDiffs): Promise<void> {
     const { imgId, zib } = this;
     const picture = pictureWithId(zib, imgId);
     if (picture && this.order === "sequence") {

@@ -9,6 +9,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { FocusContext, type FocusId, type FocusProps } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { openPopups, PopupHostId } from "#client/ui/popups/popup_hosts.ts";
 import { notices } from "../../line/needs.ts";
 import { type OutlineOnScreen, outlinesOnScreen } from "../outlines_on_screen.ts";
 
@@ -46,12 +47,14 @@ let showing: Promise<void> | undefined;
 let ledTo: string | undefined;
 
 function currentFocus(): FocusSnapshot {
-  const path = FocusManager.getFocusedElementId();
+  // What is done on a drawing or an image is taken back where that was opened.
+  const canvas = openPopups.getNonReactive(PopupHostId.INLINE_DRAWING_POPUP);
+  const path = canvas ? canvas.preOpenWindowId : FocusManager.getFocusedElementId();
   const focused = outlineOfPath(path);
   const first = focused && [...outlinesOnScreen].find(({ view }) => view.scroller === focused.view.scroller);
   return {
     path,
-    props: FocusManager.getFocusProps(),
+    props: canvas ? canvas.preOpenWindowProps : FocusManager.getFocusProps(),
     rootId: focused?.controller.tree.rootId,
     knowledgeBaseId: focused?.controller.notes.knowledgeBaseId,
     documentId: first?.controller.tree.rootId,
