@@ -173,6 +173,11 @@ test.each([
     "\n+ quiet\n+ 3.5 %\n- heavy\nx\n  a\n    b\n    c",
   ],
   [
+    "what says which answer is right, too, and not the next question below that",
+    "1. Which?\nA) Cell\nB) Wall\nAnswer: B\nExplanation: it is.\nPlants\n2. Why?\nA) C\nB) D\n\nRichtig: a)\n3. Who?\nNote: a",
+    "\n{isListItem:true} Which?\n  A) Cell\n  B) Wall\n  Answer: B\n  Explanation: it is.\nPlants\n  2. Why?\n    A) C\n    B) D\n    Richtig: a)\n  3. Who?\nNote: a",
+  ],
+  [
     "the answers of an exam stand below their questions",
     "1. Which?\na) Nucleus\n\nb) Ribosome\n2. Why?\n☐ A\n[x] B\n3. Who?\n(A) Ann\n(B) Ben\nJ. Smith\nc) other",
     "\n{isListItem:true} Which?\n  a) Nucleus\n  b) Ribosome\n{isListItem:true} Why?\n  {todo:open} A\n  {todo:done} B\n{isListItem:true} Who?\n  (A) Ann\n  (B) Ben\nJ. Smith\nc) other",

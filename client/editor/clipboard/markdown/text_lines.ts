@@ -185,22 +185,34 @@ function withoutLineSigns(row: string): ReadRow {
 
 const answerSign = /^(?:\(([a-z])\)|([a-z])[.)]|[☐☑☒]|\[[ xX]?\])\s/i;
 
-/** Behind a numbered question: rows that go on from "a)", or have boxes. Others, as "J. Smith", belong to no question. */
+/** "Answer: B", "Richtig: b) 0 ft" */
+const solutionSign = /^[^:]{1,40}:\s*\(?[a-z](?:$|[).,/])/i;
+/** "Explanation: …" */
+const labelSign = /^[^:\d]{1,40}:\s/;
+
+/**
+ * Behind a numbered question: rows that go on from "a)", or have boxes, then the one that says which is right, and why. Others, as
+ * "J. Smith", belong to no question.
+ */
 class ExamAnswers {
-  private question: { indent: number; letters: number } | undefined;
+  private question: { indent: number; letters: number; isSolved?: boolean } | undefined;
 
   /** To be called for each row that isn't blank. */
   isNext({ content, kind, sign }: ReadRow, indent: number): boolean {
-    const [found, ...letters] = (sign === undefined && answerSign.exec(content)) || [];
+    const question = this.question?.indent === indent ? this.question : undefined;
+    if (question && sign === undefined && this.isOf(question, content)) return true;
+    this.question = kind.isListItem ? { indent, letters: 0 } : undefined;
+    return false;
+  }
+
+  private isOf(question: NonNullable<ExamAnswers["question"]>, content: string): boolean {
+    const [found, ...letters] = answerSign.exec(content) ?? [];
     const letter = letters.find(Boolean)?.toLowerCase();
-    const { question } = this;
-    const isNext =
-      found !== undefined &&
-      question?.indent === indent &&
-      (letter === undefined || letter === "abcdefghijklmnopqrstuvwxyz"[question.letters]);
-    if (isNext && letter) question.letters++;
-    if (!isNext) this.question = kind.isListItem ? { indent, letters: 0 } : undefined;
-    return isNext;
+    if (found && !letter) return true;
+    if (letter) return letter === "abcdefghijklmnopqrstuvwxyz"[question.letters] && ++question.letters > 0;
+    if (question.isSolved) return labelSign.test(content);
+    question.isSolved = question.letters > 0 && solutionSign.test(content);
+    return question.isSolved;
   }
 }
 
