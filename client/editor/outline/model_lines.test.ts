@@ -29,6 +29,7 @@ import type { Lookup } from "../line/input/inline_lookup.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
 import type { CaretMenuOptions } from "../menus/caret_menus.ts";
 import { insertPortal } from "../menus/note_choices.ts";
+import { switchOption } from "./badges/card_arrow.ts";
 import { ChosenLines } from "./choosing/chosen_lines.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { insertPortalAfterFocus, makeBelowLine, showBeside, wrapInPortal } from "./editing/portal_lines.ts";
@@ -181,6 +182,18 @@ test("answers below a card stay right when it becomes one with options, and new 
   for (const count of [3, 5]) {
     await insertMultiChoiceCard(outline, outline.tree.nodesOf("a")[0]);
     expect(right()).toEqual([true, ...Array(count - 1).fill(false)]);
+  }
+});
+
+test("a click on an option decides about that one alone, and the only right one stays so", async () => {
+  const other = await createChildZib(zib("a"), { key: ["other"] });
+  for (const option of [zib("a1"), other]) await option.setIsCardItem(true);
+  await zib("a").setIsMultiChoiceCard(true);
+  await shown();
+  for (let click = 0; click < 2; click++) {
+    await switchOption(outline, outline.tree.nodesOf(other._id)[0]);
+    const right = [zib("a1"), zib(other._id)].map((option) => option.getIsCorrectMultipleChoiceAnswerCardItem());
+    expect(right).toEqual([false, true]);
   }
 });
 

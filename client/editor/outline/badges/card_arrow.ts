@@ -61,7 +61,8 @@ export async function switchOption(outline: HierarchyEditorTreeController, { zib
   if (!zib || outline.readOnly) return;
   const isRight = zib.getIsCorrectMultipleChoiceAnswerCardItem();
   const isDone = await outline.writes.add("setRightOption", () =>
-    zib.setIsMultipleChoiceCorrectAnswerCardItem(!isRight),
+    // None of the others becomes right by that.
+    zib.setIsMultipleChoiceCorrectAnswerCardItem(!isRight, { skipDefaultCorrect: true }),
   );
   if (isDone === false) toast.info(translate("At least one answer has to be right."));
 }
