@@ -9,7 +9,7 @@ import { zibTexts } from "../rich_text/zib_texts.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { isReferredTo } from "./leaving_zibs.ts";
 
-const { KEY, VALUE } = ZibFieldKeys;
+const { DISABLE_FORWARD_CARD, ENABLE_BACK_SR, GENERATE_CARDS_FOR_COLUMN, KEY, VALUE } = ZibFieldKeys;
 
 type LostLinks = NonNullable<ZibFields[typeof ZibFieldKeys.LOST_LINKS]>;
 
@@ -58,6 +58,11 @@ export async function keepTextOfRemoved(
     const changes: ChangeSet = {};
     if (zib.key) changes[KEY] = rewrite(zib.key, zib._id);
     if (zib.value) changes[VALUE] = rewrite(await withoutRemovedOptions(zib, zib.value, removedById), zib._id);
+    // Without its column, a value would be asked like any other line with a front and a back.
+    const column = await zib.getSlotThisRepresentsAsync();
+    if (column && removedById.has(column._id) && !column[GENERATE_CARDS_FOR_COLUMN]) {
+      Object.assign(changes, { [DISABLE_FORWARD_CARD]: true, [ENABLE_BACK_SR]: false });
+    }
     await zib.update(changes);
   }
   return lostLinks;

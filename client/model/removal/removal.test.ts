@@ -1,7 +1,7 @@
 import { beforeAll, expect, test, vi } from "vitest";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
-import { FieldType, PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { FieldType, GenerateCards, PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { removalDialogs } from "../needs.ts";
@@ -96,6 +96,20 @@ test("a removed option leaves the values that named it, unless its property goes
   expect(zib("property").value).toEqual([to("blue")]);
   await zib("slot").remove(RemoveReason.TEST);
   expect(zib("property").value).toEqual([{ ...to("blue"), textOfDeletedZib: ["tag", " | ", "slot", " | ", "blue"] }]);
+});
+
+test("a value that outlives its column becomes no card, unless the column had cards", async () => {
+  const slot = { [ZibFieldKeys.APPLIED_POWERUPS]: { y: { v: true } } };
+  const zib = await openOutline("tag\n  due\n  capital\nbook\n  plain\n  asked\n  about", {
+    due: slot,
+    capital: { ...slot, [ZibFieldKeys.GENERATE_CARDS_FOR_COLUMN]: GenerateCards.FORWARD },
+    plain: { key: [to("due")], value: ["May"] },
+    asked: { key: [to("capital")], value: ["Lima"] },
+    about: { key: ["when is it ", to("due")], value: ["soon"] },
+  });
+  await zib("tag").remove(RemoveReason.TEST);
+  const directions = ["plain", "asked", "about"].map((id) => zib(id).getFlashcardDirection());
+  expect(directions).toEqual(["not_front_back", "front", "front"]);
 });
 
 test("from 100 Zibs on the user is asked, and nothing is gone before the answer", async () => {
