@@ -169,6 +169,16 @@ test("a note counts as a tag as soon as another one is tagged with it", async ()
   }
 });
 
+test("a column and the values in it are no tags, unless somebody has tagged notes with one", async () => {
+  const column = await make("Writer", await make("Novels"), { [ZibFieldKeys.APPLIED_POWERUPS]: { y: { v: true } } });
+  const value = { key: [referenceTo(column)], value: ["Austen"] };
+  await make("", await make("Emma"), value);
+  expect(await app.find("writer")).toEqual(["Writer", "Writer"]);
+  expect(await app.find("writer", { wantsTag: true })).toEqual([]);
+  await (await make("Jane")).addTypeParent(column);
+  expect(await app.find("writer", { wantsTag: true })).toEqual(["Writer"]);
+});
+
 test("says of hits whether they stand in something private", async () => {
   const diary = await make("Diary");
   await make("Walrus dream", diary);

@@ -8,9 +8,14 @@ import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import type { Graph } from "#client/storage/tinygraph/core/graph.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
-import { hasPowerup, isPrivate } from "#client/storage/tinygraph/queries/kind_tests.ts";
-import { descendantsInOrder, isInPrivateProperty } from "#client/storage/tinygraph/queries/tree.ts";
+import { hasPowerup, isPrivate, isSlot } from "#client/storage/tinygraph/queries/kind_tests.ts";
+import {
+  descendantsInOrder,
+  isInPrivateProperty,
+  slotOfPropertyChild,
+} from "#client/storage/tinygraph/queries/tree.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { lowestSearchCost, makeRankedQuery, type RankedQuery, rankSearchMatch } from "./ranking.ts";
 import { prepSearchCache } from "./search_cache.ts";
@@ -41,6 +46,8 @@ export interface SearchOptions {
   powerupExceptions?: readonly string[];
   /** Offers to make a note of the query when none has exactly this name where it would be made. */
   addNewZibPlaceholder?: boolean;
+  /** Without columns and the values in them, which go when a table changes, unless notes are tagged with them already. */
+  wantsTag?: boolean;
   exactTextReferenceMode?: boolean;
   /** Also notes that don't answer the words, after those that do. */
   includeAllZib?: boolean;
@@ -246,9 +253,11 @@ class SearchRun {
       const shownRow = reader.shownFor(row);
       const shown = shownRow === row ? entry : reader.read(shownRow);
       if (shown !== entry && (shownRow.x === context || !this.passes(shown))) continue;
+      const note = noteOfRow(shownRow.x);
+      if (this.options.wantsTag && !this.canBeTag(note)) continue;
       this.keep({
         entry: shown,
-        note: noteOfRow(shownRow.x),
+        note,
         cost: this.words.length > 0 ? cost : 0,
         isNamed: costBreakdown.hasPrefixBonus < 0,
       });
@@ -273,7 +282,7 @@ class SearchRun {
       zibType: entry.TYPE,
       isDocument: entry.IS_DOCUMENT,
       isFolder: entry.IS_FOLDER,
-      isTag: graph.linkedZibs(note, LinkType.TAGGED_WITH_THIS).length > 0,
+      isTag: isTag(graph, note),
       isFile: hasPowerup(graph.kind(note), BuiltInPowerupCode.UploadedFile),
       isPrivate:
         graph.forest.path(note).some((each) => isPrivate(graph.kind(each))) || isInPrivateProperty(graph, note),
@@ -288,6 +297,12 @@ class SearchRun {
     const code = entry.POWERUP_CODE;
     if (filterPowerups && code && code !== BuiltInPowerupCode.MCAT && !powerupExceptions.includes(code)) return false;
     return filterFn?.(entry) ?? true;
+  }
+
+  private canBeTag(note: number): boolean {
+    const { graph } = this.graph;
+    const isOfTable = isSlot(graph.kind(note)) || slotOfPropertyChild(graph, note) !== 0;
+    return !isOfTable || isTag(graph, note);
   }
 
   private hasPhrase(entry: ZibSearchInfo): boolean {
@@ -344,6 +359,8 @@ class SearchRun {
     return Boolean(zib && context && this.graph.graph.linkedZibs(zib, LinkType.TAG).includes(context));
   }
 }
+
+const isTag = (graph: Graph, note: number) => graph.linkedZibs(note, LinkType.TAGGED_WITH_THIS).length > 0;
 
 const namedTypes: ReadonlySet<ZibType> = new Set([ZibType.CONCEPT, ZibType.DEPRECATED_SLOT, ZibType.PORTAL]);
 

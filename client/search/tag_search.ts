@@ -9,7 +9,11 @@ const LOOKED_AT_FOR_EACH = 4;
 /** Where a tag is asked for: what has exactly the name comes first, whether it is a tag already or not, and then tags. */
 export async function searchTagsWhileTyping(query: SearchQueryText, options: SearchOptions): Promise<SearchHit[]> {
   const { numResults = 8 } = options;
-  const hits = await searchWhileTyping(query, { ...options, numResults: numResults * LOOKED_AT_FOR_EACH });
+  const hits = await searchWhileTyping(query, {
+    ...options,
+    wantsTag: true,
+    numResults: numResults * LOOKED_AT_FOR_EACH,
+  });
   return tagsFirst(hits, String(query), numResults);
 }
 

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactElement, useEffect, useId, useRef, useState } from "react";
+import { withOfferBeforePartialHits } from "#client/editor/menus/offer_to_create.ts";
 import { suggestionOfHit } from "#client/editor/references/note_hits.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import type { SearchOptions } from "#client/search/search.ts";
@@ -48,7 +49,8 @@ export function NoteSearch({
       new LookupSession(async (text) => {
         const find = wantsTag ? searchTagsWhileTyping : searchWhileTyping;
         const hits = await find(text, { numResults: NUM_RESULTS, addNewZibPlaceholder: !!onCreate, ...options });
-        return hits.filter((hit) => onCreate || hit.type === "zib");
+        if (!onCreate) return hits.filter(({ type }) => type === "zib");
+        return wantsTag ? withOfferBeforePartialHits(hits, "tag") : hits;
       }),
   );
   useEffect(() => () => session.dispose(), [session]);

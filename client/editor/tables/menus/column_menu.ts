@@ -171,7 +171,7 @@ function noteTypes(block: TableBlock, column: ZibObject): MenuEntry[] {
   const set = (options: Parameters<typeof setColumnType>[2]) =>
     changeType(block, column, FieldType.MULTI_SELECT, options);
   const chooseTag = async () => {
-    const tag = await askForTag(headOf(block, column._id));
+    const tag = await askForTag(headOf(block, column._id), true);
     if (tag) await set({ source: SelectSourceType.Relation, tag });
   };
   const source = isNoteProperty(column) ? column[ZibFieldKeys.SELECT_SOURCE_TYPE] : undefined;
