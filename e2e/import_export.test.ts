@@ -235,7 +235,10 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
     await runCommand("Import");
     await page.locator("[data-test=import-file]").setInputFiles({ name, mimeType: "", buffer: Buffer.from(text) });
   };
-  await importText("Rain.md", "- made of [[Water]], see [it](vault/Water.md), ends in a [[Puddle]]");
+  await importText(
+    "Rain.md",
+    "- made of [[Water]], see [it](vault/Water.md), ends in a [[Puddle]], or [one](../Puddle.md)",
+  );
   await expect.poll(texts).toContain("made of ");
   expect(texts().filter((text) => /Water(\.md)?$/.test(text))).toHaveLength(1);
 
@@ -243,7 +246,7 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   await withNotes(page, ["Puddle"], () => {});
   await importText("Puddle.md", "- small");
   await expect.poll(texts).toContain("small");
-  expect(texts().filter((text) => text === "Puddle")).toHaveLength(1);
+  expect(texts().filter((text) => /Puddle(\.md)?$/.test(text))).toHaveLength(1);
 });
 
 test("two files of one name are two sources, each with its own content", async () => {

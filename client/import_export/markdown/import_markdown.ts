@@ -2,6 +2,7 @@ import { type Block, blocksOf } from "#client/editor/clipboard/markdown/blocks.t
 import { readMarkdown } from "#client/editor/clipboard/markdown/markdown.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { withoutWraps } from "#client/editor/clipboard/markdown/wrapped_rows.ts";
+import { isNamedText, type NamedText } from "#client/editor/clipboard/unsettled_text.ts";
 import { keepWebImages } from "#client/editor/images/web_images.ts";
 import { linkToNote, noteOfLink } from "#client/editor/references/note_links.ts";
 import { extensionOf, typeOfExtension } from "#client/model/files/file_types.ts";
@@ -404,6 +405,12 @@ function withTexts(line: FileLine, change: (text: RichText) => RichText): FileLi
   };
 }
 
+/** The file may come with a later import: that fills the page of its name. */
+function namedByFile(item: NamedText): NamedText {
+  const [, path] = /^(?![a-z][a-z\d+.-]*:)(.+\.(?:md|markdown))(?:#.*)?$/i.exec(item.refersTo) ?? [];
+  return path ? { ...item, refersTo: nameOf(withoutPageIds(path)), becomes: "linkedWords" } : item;
+}
+
 /** With the files' own addresses, and references where a link says no more than its note does. */
 function settled(line: FileLine, saved: ReadonlyMap<string, KeptFile>, titles: ReadonlyMap<string, string>): FileLine {
   const fileAt = (url: string) =>
@@ -412,6 +419,7 @@ function settled(line: FileLine, saved: ReadonlyMap<string, KeptFile>, titles: R
     if (typeof item === "string") return item;
     if (item.i === RichTextElementKind.IMAGE) return embeddedFile(item, fileAt(item.url));
     if (item.i !== RichTextElementKind.TEXT) return item;
+    if (isNamedText(item) && item.becomes === "address") return namedByFile(item);
     const { [RichTextMark.INLINE_LINK]: linked, [RichTextMark.INLINE_LINK_URL]: address, cId, text } = item;
     const isName = linked !== undefined && (titles.get(linked) === text || noteOfLink(text) === linked);
     if (isName) return { i: RichTextElementKind.ZIB, _id: linked, ...(cId && { cId }) };
