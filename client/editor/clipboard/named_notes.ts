@@ -28,18 +28,12 @@ let foundIdsByName = new Map<string, string | undefined>();
 /** More questions at once would only wait for each other. */
 const NAMES_AT_ONCE = 200;
 
-/**
- * Looks the notes up that a paste names, wherever they stand. To be called before the write, which must not wait for it. Answers their
- * ids by the names in small letters.
- */
-export async function findNamedNotes(
-  names: readonly string[],
-  knowledgeBaseId: string,
-): Promise<ReadonlyMap<string, string | undefined>> {
+/** Looks the notes up that a paste names, wherever they stand. To be called before the write, which must not wait for it. */
+export async function findNamedNotes(names: readonly string[], knowledgeBaseId: string): Promise<void> {
   const found: typeof foundIdsByName = new Map();
   // Who has waited long enough goes on with those that are there by then.
   foundIdsByName = found;
-  if (names.length === 0) return found;
+  if (names.length === 0) return;
   await findNotesNamed(new Set(names.map(compared)), knowledgeBaseId, (name, zibId) => found.set(name, zibId));
   // The search has not heard yet of those that were written a moment ago.
   await flushAllBackgroundJobs("findNamedNotes");
@@ -52,7 +46,6 @@ export async function findNamedNotes(
       }),
     );
   }
-  return found;
 }
 
 const compared = (name: string) => name.trim().toLowerCase();

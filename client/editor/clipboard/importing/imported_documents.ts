@@ -8,11 +8,11 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { findNotesNamed } from "#client/search/search.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { ImportOptions } from "../import_options.ts";
 import { FOOTNOTE } from "../line_writing.ts";
-import { findNamedNotes } from "../named_notes.ts";
 
 /** For who makes many documents in a row: by the id of the given folder and the names below it. */
 export type FoundFolders = Map<string, ZibObject>;
@@ -64,8 +64,10 @@ export async function findEmptyNotes(
   paths: readonly string[],
   knowledgeBaseId: string,
 ): Promise<Map<string, ZibObject>> {
-  const titles = paths.map((path) => namesIn(path).at(-1) ?? "");
-  const ids = [...(await findNamedNotes(titles, knowledgeBaseId)).values()].filter((id) => id !== undefined);
+  const names = new Set(paths.map((path) => (namesIn(path).at(-1) ?? "").trim().toLowerCase()));
+  const ids: string[] = [];
+  // To look each of them up by its key would make the import of thousands take twice as long.
+  await findNotesNamed(names, knowledgeBaseId, (_, zibId) => ids.push(zibId));
   const found = new Map<string, ZibObject>();
   for (const zib of await getZibCollection(knowledgeBaseId).findManyAsync(ids)) {
     const hasPowerups = Object.values(zib[ZibFieldKeys.APPLIED_POWERUPS] ?? {}).some((applied) => applied?.v);
