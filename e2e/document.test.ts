@@ -314,6 +314,17 @@ test("of two panes, the one whose document is deleted closes; one whose document
   expect(await titles()).toEqual(["Staying"]);
 });
 
+test("a new document that is taken back in two panes leaves one of them, from which redo brings it back", async () => {
+  await page.locator("aside").getByText("All notes").click();
+  await writeDocument(page, "Speech");
+  await press(page, "Control+/", "Split Pane Right", "Enter");
+  await expect.poll(titles).toEqual(["Speech", "Speech"]);
+  await press(page, "Control+z", "Control+z");
+  await expect.poll(() => page.getByText("This note is no longer there").count()).toBe(1);
+  await press(page, "Control+y", "Control+y");
+  await expect.poll(titles).toEqual(["Speech"]);
+});
+
 test("a reference shows its note under the pointer; whoever has written there goes on where the caret was", async () => {
   await writeDocument(page, "Previews", "shown");
   await press(page, "Control+c", "Enter", "see ", "Control+v", " too");

@@ -51,11 +51,7 @@ export const PaneDocument = memo(function PaneDocument(props: PaneDocumentProps)
             />
           </Suspense>
         ) : (
-          <DocumentView
-            paneId={paneId}
-            zibId={zibId}
-            closePane={isOneOfSeveral ? () => closePane(paneId) : undefined}
-          />
+          <DocumentView paneId={paneId} zibId={zibId} closePane={closeUnlessLast(paneId)} />
         )}
       </ErrorBoundary>
       {/* A phone has a toolbar of its own. */}
@@ -67,6 +63,11 @@ export const PaneDocument = memo(function PaneDocument(props: PaneDocumentProps)
     </section>
   );
 });
+
+/** Two panes may lose the same document at once. Where it was taken back, redo needs the one that stays. */
+const closeUnlessLast = (paneId: string) => () => {
+  if (panes.panes.size > 1) closePane(paneId);
+};
 
 const sidesByKey: Record<string, Side | undefined> = {
   ArrowLeft: "left",
