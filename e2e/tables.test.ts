@@ -627,6 +627,9 @@ test("several values of a cell are typed one behind the other, and one more Ente
   // So it does for who has taken one away, or what was typed.
   await press(page, "Control+ArrowUp", "Enter", "Backspace", "x", "Backspace", "Enter");
   await shown("Name|Column 1|Column 2", "|ann|", "|bob*|", "||");
+  // And for who has only looked.
+  await press(page, "Enter", "Enter");
+  await shown("Name|Column 1|Column 2", "|ann|", "|bob|", "|*|");
 });
 
 test("values are chosen where their note stands, and stand there as their column says", async () => {

@@ -53,7 +53,6 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
   const column = cells.find(place!.columnId)!;
   const isMulti = columnKindOf(cells.typeOf(place!)).hasSeveral;
   const [query, setQuery] = useState(typed);
-  const [active, setActive] = useState(0);
   const [levels, setLevels] = useState<readonly Level[]>([]);
   const chosenAt = (each: CellPlace) => getZibIdsFromRichText(cells.textOf(each));
   const chosenByAll = () => chosenAt(place!).filter((id) => places.every((each) => chosenAt(each).includes(id)));
@@ -66,6 +65,11 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
   const tag = cells.find(selectTagIdOf(column));
   const tagged = useReactive(() => tag?.typeChildrenZibAsyncReactive(), [tag], "notesForCells");
   const choices = choicesFor(tagged ?? (query.trim() ? allOptionsBelow(parent) : optionsBelow(parent)), query);
+  // Who only looks at a cell that is filled means no other value by Enter.
+  const [active, setActive] = useState(() => {
+    if (typed || chosen.length === 0) return 0;
+    return isMulti ? NONE : choices.findIndex((choice) => "option" in choice && chosen.includes(choice.option._id));
+  });
 
   // Typed words find options at all levels.
   useEffect(() => {
