@@ -816,6 +816,21 @@ test("a copied table is an answer only where it is pasted as one, and no documen
   expect(isSimpleTable(await copyOf(table._id))).toBe(true);
 });
 
+test("a table of which not all was in memory when it was copied is pasted as it is now", async () => {
+  setCurrentKnowledgeBaseId(zib("doc").owner);
+  const table = await createBlankTable(zib("doc"), 0, false);
+  await expect.poll(() => outline.tree.nodesOf(table._id).length).toBe(1);
+  // Somebody has clicked elsewhere before the rest was read.
+  Object.assign(outline.clipboard, { copyAgainWith: async () => {} });
+  const copy = copied([table._id]);
+  await (await table.refind()!.directlyIncludedZibAsync())[0].update({ key: ["Emma"] });
+  outline.focusOnChild("doc", "c");
+  outline.clipboard.paste(copy);
+  await outline.writes.whenIdle();
+  const pasted = (await zib("doc").childrenZibAsync()).at(-1)!;
+  expect((await pasted.directlyIncludedZibAsync()).map(({ key }) => key)).toContainEqual(["Emma"]);
+});
+
 test("a copied question keeps its options and the right one among them, and a callout its sign", async () => {
   await zib("a").setIsMultiChoiceCard(true);
   await zib("a1").setIsCardItem(true);

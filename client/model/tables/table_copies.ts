@@ -6,7 +6,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";
 import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
 import { isRichTextZibReferenceItem } from "../rich_text/elements.ts";
-import { richTextToString } from "../rich_text/plain_text.ts";
+import { loadReferencedZibs, richTextToString } from "../rich_text/plain_text.ts";
 import { createChildZib, createZib } from "../zib/new_zib.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -39,6 +39,8 @@ export function duplicateTable(table: ZibObject, kind: TableCopyKind): Promise<Z
 export function copyTableInto(copy: ZibObject, table: ZibObject, copied: readonly TableRowText[]): Promise<boolean> {
   return writeGuarantee("copyTableInto", async () => {
     await loadTableTexts(table);
+    // Days that only the copied cells name would have no words.
+    await loadReferencedZibs(copied.flatMap(({ cells }) => cells).flat(), table.owner);
     const { columns = [], visible = [] } = getTableData(table) ?? {};
     const copiedColumns = (copied[0]?.columnIds ?? []).map((id) => columns.find(({ _id }) => _id === id));
     if (copiedColumns.includes(undefined)) return false;

@@ -15,6 +15,8 @@ export interface CopyReading {
   textOf(zibId: string): LineText;
   /** Not all that they list or name is in memory. */
   unread: string[];
+  /** It is read for the second time, with all of that. */
+  isLoaded?: boolean;
   /** Values that only tables show, or the note's own page. They come along with their note, but for other programs they are none of its lines. */
   unseen: Set<CopiedLine>;
   /** A portal can stand below what it shows. */
@@ -39,8 +41,10 @@ export function copiedWithAllBelow(zibId: string, reading: CopyReading): CopiedL
   if (type === EditorNodeType.TABLE) {
     // Its rows and columns may stand anywhere, and only those in sight need be in memory.
     unread.push(zibId);
-    const table = notes.rowsOfTable(zibId);
-    if (!table) return [];
+    const rows = notes.rowsOfTable(zibId);
+    if (!rows) return [];
+    // Cells that are not in memory yet would pass for empty ones, and be so in the copy of a table that has them.
+    const table = reading.isLoaded ? rows : rows.map(({ columnIds: _, ...row }) => row);
     const { isPrivate } = notes.settings(zibId);
     const { isCardItem } = notes.format(zibId);
     const kind = { ...(isPrivate && { isPrivate }), ...(notes.hasOwnRows?.(zibId) && { tableId: zibId }) };

@@ -56,6 +56,7 @@ export class LineClipboard {
       nameOfTable: (id) => notes.nameOfTable?.(id, tree.rootId),
       textOf: (id) => texts.textOf(id),
       unread: [],
+      isLoaded: this.isCopyingAgain,
       unseen: new Set(),
       portals: new Set(),
     };
