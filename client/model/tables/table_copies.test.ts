@@ -7,7 +7,7 @@ import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { createBlankTable, createTableOfTag } from "./new_tables.ts";
 import { convertPre119TagTableToStandalone, linesBesideTable, standsInItsTag } from "./old_tables.ts";
-import { writeCells } from "./row_writing.ts";
+import { forgetRemovedRows, writeCells } from "./row_writing.ts";
 import { copyTableInto, duplicateTable } from "./table_copies.ts";
 import { cellsOfRow, getTableData, loadTableData, rowsOfTable, textsOfTable } from "./table_data.ts";
 import { cellsOfColumn, duplicateTableColumn, orderColumns, resizeSimpleTable, setColumnType } from "./table_edits.ts";
@@ -76,6 +76,26 @@ test("a copied table comes as it was, though cells were emptied, rows removed an
   await columns[1]!.remove("test");
   expect(tag.refind()).toBeDefined();
   expect(await copyTableInto(await createChildZib(zib("doc")), table.refind()!, rows)).toBe(false);
+});
+
+test("a row that a filter hides since the table was copied keeps its back and the lines in its cells", async () => {
+  const { zib, table, tag, columns } = await openDocument(false);
+  const emma = zib(rowsOfTable(table)[0]!);
+  await emma.update({ [ZibFieldKeys.VALUE]: ["a novel"] });
+  const cell = (await emma.getSlotChildAsync(columns[1]!._id))!;
+  await createChildZib(cell, { key: ["Jane"] });
+  await loadTableData(table);
+  const [first, ...others] = textsOfTable(table)
+    .slice(1)
+    .map((cells, i) => ({ id: rowsOfTable(table)[i]!, cells }));
+  await forgetRemovedRows(table, [emma._id], { areOnlyUntagged: true });
+  const copy = await createChildZib(zib("doc"));
+  const copied = [{ ...first!, columnIds: columns.map(({ _id }) => _id) }, ...others];
+  expect(await copyTableInto(copy, table.refind()!, copied)).toBe(true);
+  const [tagOfCopy] = (await copy.childrenZibAsync()).filter(({ key }) => key?.join() === tag.key?.join());
+  const row = (await tagOfCopy!.childrenZibAsync()).find(({ value }) => value?.[0] === "a novel")!;
+  expect(row.key).toEqual(["Emma"]);
+  expect((await row.allDescendantsAsync()).map(({ key }) => key)).toContainEqual(["Jane"]);
 });
 
 test("rows of other documents are copied once, with their values for the new columns", async () => {

@@ -2,6 +2,7 @@ import { columnKindOf } from "#client/records/column_kinds.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";
 import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
@@ -44,8 +45,9 @@ export function copyTableInto(copy: ZibObject, table: ZibObject, copied: readonl
     const { columns = [], visible = [] } = getTableData(table) ?? {};
     const copiedColumns = (copied[0]?.columnIds ?? []).map((id) => columns.find(({ _id }) => _id === id));
     if (copiedColumns.includes(undefined)) return false;
-    const texts = textsOfTable(table).slice(1);
-    const rows = new Map(rowsOfTable(table).map((id, i) => [id, texts[i]!]));
+    const rowIds = [...rowsOfTable(table), ...(await rowsHiddenSince(table, copied))];
+    const texts = textsOfTable(table, rowIds).slice(1);
+    const rows = new Map(rowIds.map((id, i) => [id, texts[i]!]));
     const wordsOf = (text: RichText = []) => richTextToString(text, { knowledgeBaseId: table.owner });
     const changed = copied.flatMap(({ id, cells }) =>
       copiedColumns.flatMap((column, i) => {
@@ -64,6 +66,17 @@ export function copyTableInto(copy: ZibObject, table: ZibObject, copied: readonl
     if (changed.length > 0) await writeFormerCells(copy, changed, copyIds);
     return true;
   });
+}
+
+/** By a filter. They come along with the tag, and have their texts, too. */
+async function rowsHiddenSince(table: ZibObject, copied: readonly TableRowText[]): Promise<string[]> {
+  const tagId = getTableData(table)?.tag._id;
+  const shown = new Set(rowsOfTable(table));
+  const others = copied.flatMap(({ id }) => (id && !shown.has(id) ? [id] : []));
+  const present = await getZibCollection(table.owner).findManyAsync(others);
+  const hidden = present.filter((row) => row.parent === tagId && row.typeParentIds().includes(tagId!));
+  await inSlices(hidden, (row) => row.allDescendantsAsync());
+  return hidden.map(({ _id }) => _id);
 }
 
 const hasBack = (text: RichText): boolean =>

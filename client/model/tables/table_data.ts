@@ -147,7 +147,7 @@ export async function loadTableTexts(table: ZibObject): Promise<void> {
  * What the table shows, row by row, with the names of its columns first: they are empty where it shows none. The lines of a
  * cell are rows of its text. From memory.
  */
-export function textsOfTable(table: ZibObject): RichText[][] {
+export function textsOfTable(table: ZibObject, rowIds: readonly string[] = rowsOfTable(table)): RichText[][] {
   const data = getTableData(table);
   if (!data) return [];
   const isSimple = isSimpleTable(table);
@@ -158,7 +158,7 @@ export function textsOfTable(table: ZibObject): RichText[][] {
           translate("Name"),
         ])
       : (column.key ?? []);
-  const rows = getZibCollection(table.owner).findMany(rowsOfTable(table), { reactive: false });
+  const rows = getZibCollection(table.owner).findMany([...rowIds], { reactive: false });
   const names = data.visible.map((column) => (hasNames ? nameOf(column) : []));
   const textsOfRow = (row: ZibObject) => {
     const { cells } = cellsOfRow(row);
