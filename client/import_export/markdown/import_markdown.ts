@@ -377,7 +377,7 @@ const pathIn = (source: string) => source.slice(SOURCE.length).replace(/:[\da-f]
 /** The size that the text gives counts more than that of the file. What is no picture can be played, or opened by its name. */
 function embeddedFile(image: ImageElement, file: KeptFile | undefined): RichTextItem {
   if (!file) return image;
-  const type = typeOfExtension(file.url.split(".").at(-1)!);
+  const type = typeOf(file.url);
   if (/^(audio|video)\//.test(type)) return { i: RichTextElementKind.AUDIO, url: file.url };
   if (!type.startsWith("image/")) {
     const text = image.title || nameOf(decodeURIComponent(image.url.slice(PICTURE.length)));
