@@ -630,6 +630,10 @@ test("several values of a cell are typed one behind the other, and one more Ente
   // And for who has only looked.
   await press(page, "Enter", "Enter");
   await shown("Name|Column 1|Column 2", "|ann|", "|bob|", "|*|");
+  await press(page, "Control+ArrowUp", "Enter", "bob", "Enter", "Enter", "Control+ArrowUp", "ArrowUp", "Enter");
+  await choose("Type", "Single select");
+  await press(page, "ArrowDown", "Enter", "Enter");
+  await shown("Name|Column 1|Column 2", "|annbob|", "|bob*|", "||");
 });
 
 test("values are chosen where their note stands, and stand there as their column says", async () => {

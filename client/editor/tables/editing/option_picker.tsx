@@ -65,10 +65,12 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
   const tag = cells.find(selectTagIdOf(column));
   const tagged = useReactive(() => tag?.typeChildrenZibAsyncReactive(), [tag], "notesForCells");
   const choices = choicesFor(tagged ?? (query.trim() ? allOptionsBelow(parent) : optionsBelow(parent)), query);
-  // Who only looks at a cell that is filled means no other value by Enter.
+  // Who only looks at a cell that is filled means no other value by Enter, and only one option alone can be chosen again as it is.
   const [active, setActive] = useState(() => {
-    if (typed || chosen.length === 0) return 0;
-    return isMulti ? NONE : choices.findIndex((choice) => "option" in choice && chosen.includes(choice.option._id));
+    const lengths = places.map((each) => cells.textOf(each).length);
+    if (typed || lengths.every((length) => length === 0)) return 0;
+    const isOneOption = !isMulti && !tag && lengths.every((length) => length === 1);
+    return isOneOption ? choices.findIndex((choice) => "option" in choice && chosen.includes(choice.option._id)) : NONE;
   });
 
   // Typed words find options at all levels.
