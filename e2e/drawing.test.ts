@@ -76,6 +76,13 @@ const strokesOnDisk = () => {
   return storedColumn<number>(file, count)[0];
 };
 
+/** With what the tests before have drawn last: a page that is loaded anew stores that first. */
+async function allStrokesOnDisk(): Promise<number> {
+  await page.reload();
+  await page.getByRole("button", { name: "New document or folder" }).last().waitFor();
+  return strokesOnDisk() ?? 0;
+}
+
 /** Pixels that are not of the paper's colour. */
 const hasInkAt = (target: Page, y: number) =>
   target.evaluate((top) => {
@@ -320,8 +327,8 @@ test("words on the drawing of a line stay when the stroke after them is taken ba
 test("what is drawn and copied by keys alone is a drawing in notes, which one undo takes away", async () => {
   const listed = page.locator("aside").getByText("Drawing of");
   const listedBefore = await listed.count();
+  const before = await allStrokesOnDisk();
   await openNewDrawing();
-  const before = strokesOnDisk() ?? 0;
   await draw(page, line(100));
   await draw(page, line(150));
   await openNewDrawing();
@@ -366,10 +373,10 @@ test("a branch of a mind map goes to the node on which it is dropped", async () 
 });
 
 test("a drawing in a line opens as it was left a moment ago, and its copy stays whole when the first one is deleted", async () => {
+  const before = await allStrokesOnDisk();
   await writeDocument(page, "sketches", "");
   await press(page, "/drawing", "Enter");
   await page.locator(".drawing-canvas").waitFor();
-  const before = strokesOnDisk() ?? 0;
   await draw(page, line(100));
   const leave = async () => {
     await page.mouse.click(5, 5);
