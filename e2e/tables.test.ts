@@ -547,7 +547,7 @@ test("the cells of a page stand beside and below each other as they did there, w
   const entries = { "text/html": html, "text/plain": "Where\nCells\nRoom\n5\n106" };
   await writeDocument(page, "Counted", "");
   await paste(page, entries);
-  await shown("Where*|Cells", "Room 5|106");
+  await shown("Where*|Cells", "Room\n5|106");
   await beginTable("Counts");
   await press(page, "a", "Enter", "b", "Enter", "last", "ArrowUp", "ArrowUp");
   await paste(page, entries);

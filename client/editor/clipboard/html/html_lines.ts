@@ -314,17 +314,17 @@ export interface TableRow extends TableRowText {
   cells: readonly RichText[];
 }
 
-/** In most tables the first row has the names, whatever the program says of it. `between` parts the lines of a cell. */
-export function* rowsOfTable(table: HTMLTableElement, between: " " | "\n" = " "): Generator<TableRow> {
+/** In most tables the first row has the names, whatever the program says of it. A name is one line. */
+export function* rowsOfTable(table: HTMLTableElement, hasNames = true): Generator<TableRow> {
   const begun = new Set<number>();
   // Where no cell begins, a merged one has only made the table wider than it is.
   for (const { cells } of placedCells(table)) for (const column of cells.keys()) begun.add(column);
   const columns = [...begun].sort((a, b) => a - b);
-  let isHeader = true;
+  let isHeader = hasNames;
   for (const { cells, width } of placedCells(table)) {
     const texts = columns
       .filter((column) => column < width)
-      .map((column) => (cells.has(column) ? textOfCell(cells.get(column)!, between) : []));
+      .map((column) => (cells.has(column) ? textOfCell(cells.get(column)!, isHeader ? " " : "\n") : []));
     yield { isHeader, cells: texts };
     isHeader = false;
   }

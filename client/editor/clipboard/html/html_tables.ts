@@ -25,7 +25,7 @@ export interface HtmlTable {
 export function cellsOfHtml(html: string): RichText[][] | undefined {
   const table = /<table[\s>]/i.test(html) ? soleTableOf(parsePage(html)) : undefined;
   if (!table) return undefined;
-  const rows = [...rowsOfTable(table, "\n")];
+  const rows = [...rowsOfTable(table, false)];
   const width = Math.max(...rows.map(({ cells }) => cells.length));
   return rows.map(({ cells }) => [...cells, ...Array<RichText>(width - cells.length).fill([])]);
 }
