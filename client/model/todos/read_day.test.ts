@@ -83,6 +83,10 @@ test.each([
   expect(new Set(all("2027-03-05", "2027/3/5"))).toEqual(new Set(["2027-03-05"]));
 });
 
+test("a year in two digits is no distant one", () => {
+  expect(["24.12.49", "1.2.36"].map((text) => read(text))).toEqual(["1949-12-24", "2036-02-01"]);
+});
+
 test.each([
   ["de-DE", "Freitag, 14. April, übermorgen, in 3 Tagen, Fr., friday"],
   ["es", "viernes, 14 de abril, pasado mañana, dentro de 3 días, vie, in 4 days"],

@@ -197,9 +197,8 @@ function dayOfMonth(typed: string, { months, weekdays, shortWeekdays }: Names, r
 
 /** Without a year, it is the one in which somebody means that day. */
 function dayOfYear(month: number, day: number, year: string | undefined, reading: DayReading): Date | undefined {
-  // As spreadsheets have it, "68" is a year to come and "69" is over.
-  if (year) return dateOf(Number(year) + (year.length > 2 ? 0 : Number(year) > 68 ? 1900 : 2000), month, day);
   const { meant, today } = reading;
+  if (year) return dateOf(year.length > 2 ? Number(year) : yearOfTwoDigits(Number(year), today), month, day);
   const start = startOf(reading);
   const isPossible = (date: Date) => {
     if (meant === "past") return date <= today;
@@ -212,6 +211,11 @@ function dayOfYear(month: number, day: number, year: string | undefined, reading
   return days
     .filter((date) => date !== undefined && isPossible(date))
     .reduce((one, other) => (one && distance(one) <= distance(other!) ? one : other), undefined);
+}
+
+/** In lists of people "49" is a year of birth. Nobody plans that far ahead in two digits. */
+function yearOfTwoDigits(year: number, today: Date): number {
+  return 2000 + year > today.getFullYear() + 10 ? 1900 + year : 2000 + year;
 }
 
 /** Nothing for the 31st of April. */
