@@ -38,6 +38,7 @@ test.each([
     "a\n|x + y|\nb\n| c | d |\n| e | f |",
     "\na\n|x + y|\nb\nc | d\ne | f",
   ],
+  ["what is sung again, which is none either", "|: Dona :|\n||: nobis :||", "\n|: Dona :|\n||: nobis :||"],
   [
     "sections below their headings",
     "# A\ntext\n## B\nx\n# C",

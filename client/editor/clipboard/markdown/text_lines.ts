@@ -97,7 +97,9 @@ export async function textToLineTree(
       if (!isItem && /^={3,}$/.test(rowAt(at + 1))) kind.headingLevel = 1;
       // "|x + y|" may also stand alone.
       const isOfTable =
-        isTableRow(content) && (/^\|\s/.test(content) || [at - 1, at + 1].some((other) => isTableRow(rowAt(other))));
+        isTableRow(content) &&
+        !repeatedInSong.test(content) &&
+        (/^\|\s/.test(content) || [at - 1, at + 1].some((other) => isTableRow(rowAt(other))));
       const words = isOfTable ? cellsOf(content).join(" | ") : content;
       const line = lineOf([words], kind, { ...options, hasNote: true, guardsSigns: true });
       // A heading in a list stays in its place there.
@@ -239,6 +241,8 @@ function readTable(
 }
 
 const isTableRow = (row: string) => row.length > 1 && row.startsWith("|") && row.endsWith("|");
+/** "|: Dona nobis pacem :|" */
+const repeatedInSong = /^\|+:.*:\|+$/;
 
 const footnoteSign = /^\[\^([^\]\s]+)\]:\s+(.*)$/;
 
