@@ -5,8 +5,9 @@ import type { ZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { Application } from "./application.ts";
+import { press } from "./press.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
-import { writeDocument } from "./written_notes.ts";
+import { indentedLines, withNotes, writeDocument } from "./written_notes.ts";
 
 // What the application gives its console.
 declare const Zib: (knowledgeBaseId: string) => ZibCollection;
@@ -170,6 +171,24 @@ test("two people may write in one line", async () => {
   for (const page of windows) {
     await expect.poll(() => lineIn(page).textContent()).toBe("one two three four middle five six seven eight");
   }
+});
+
+test("what one window moves or opens shows in the other with all its lines, also with those never read there", async () => {
+  const [here, there] = windows as [Page, Page];
+  await writeDocument(here, "Sources", "moved");
+  await press(here, "Enter", "Tab", "below it", "Enter", "Tab", "further down");
+  await writeDocument(here, "Chapter", "closed");
+  await press(here, "Enter", "Tab", "within");
+  await withNotes(here, ["closed"], (line) => line!.portalContext(line!.parent!).setIsCollapsed(true));
+  await here.evaluate(() => waitUntilChangesAreStored("test"));
+  await there.goto(here.url());
+  await expect.poll(() => indentedLines(there)).toEqual(["closed"]);
+
+  await withNotes(here, ["moved", "Chapter"], (line, document) => line!.setParent(document!));
+  const moved = ["moved", "  below it", "    further down"];
+  await expect.poll(() => indentedLines(there)).toEqual(["closed", ...moved]);
+  await withNotes(here, ["closed"], (line) => line!.portalContext(line!.parent!).setIsCollapsed(false));
+  await expect.poll(() => indentedLines(there)).toEqual(["closed", "  within", ...moved]);
 });
 
 test("a value and its option that two windows make at once are one each", async () => {

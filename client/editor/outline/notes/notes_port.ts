@@ -199,6 +199,8 @@ export interface NotesPort {
   allChildren(zibId: string): { zibIds: readonly string[]; areAll: boolean };
   /** The same, and of a portal what it lists, in its order. */
   allListed(zibId: string): { zibIds: readonly string[]; areAll: boolean };
+  /** Whether an open line has others below it there that are not in memory. */
+  lacksLines?(zibId: string, portalId: string): boolean;
   /** Values of properties that are shown beside the note, or in tables alone. From memory. */
   valuesOutOfSight?(zibId: string): readonly string[];
   /** The value of a property that is shown in tables alone, or on the note's own page. */

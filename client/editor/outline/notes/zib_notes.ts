@@ -372,6 +372,14 @@ export class ZibNotes implements NotesPort {
     return { zibIds, areAll: children.length >= count };
   }
 
+  lacksLines(zibId: string, portalId: string): boolean {
+    const view = this.view(zibId, portalId);
+    if (!view || view.type === ZibType.PORTAL) return false;
+    if (view.getIsCollapsed() || !view.anyChildrenThatAreVisibleInEditor()) return false;
+    const { zibIds, areAll } = this.allChildren(zibId);
+    return !areAll || zibIds.some((id) => this.lacksLines(id, portalId));
+  }
+
   valuesOutOfSight(zibId: string): string[] {
     if (!this.find(zibId)?.typeParentIds().length) return [];
     return this.allChildren(zibId).zibIds.filter((id) => !isListedBelow(this.find(id)!, false));

@@ -178,13 +178,25 @@ export class TreeSync {
       }
       grower.grow(added);
     });
-    for (const node of added) if (node.nodeType === EditorNodeType.PORTAL) void this.fill(node);
+    for (const node of added) {
+      if (node.nodeType === EditorNodeType.PORTAL) void this.fill(node);
+      else this.readMissing(node);
+    }
   }
 
   /** What a new portal shows may stand anywhere, and need not be in memory yet. */
   private async fill(portal: EditorTreeNode): Promise<void> {
     await this.parts.notes.load(portal.zibId, portal.zibId);
     this.recheck([portal]);
+  }
+
+  /**
+   * For a line that begins to show others: it was closed, or stood in a document that this window has not opened. What is read comes
+   * into the tree by itself.
+   */
+  private readMissing({ zibId, portalId }: EditorTreeNode): void {
+    const { notes } = this.parts;
+    if (notes.lacksLines?.(zibId, portalId)) void notes.load(zibId, portalId);
   }
 
   /** Answers whether the node was in the tree. */
@@ -197,6 +209,7 @@ export class TreeSync {
     if (!tree.has(parent)) return false;
     const portalId = contextBelow(parent);
     const before = parent.childrenNodes;
+    if (before.length === 0) this.readMissing(parent);
     const after = this.parts.grower.readChildren(parent);
     const isSame = (node: EditorTreeNode, zibId: string) => node.zibId === zibId && this.hasRightType(node);
     const most = Math.min(before.length, after.length);
