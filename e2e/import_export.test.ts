@@ -237,7 +237,7 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   };
   await importText(
     "Rain.md",
-    "- made of [[Water]], see [it](vault/Water.md), ends in a [[Puddle]], or [one](../Puddle.md)",
+    "- made of [[Water]], see [it](vault/Water.md), ends in a [[Puddle]], or [one](../Puddle.md), with [[Puddle#Mud]]",
   );
   await expect.poll(texts).toContain("made of ");
   expect(texts().filter((text) => /Water(\.md)?$/.test(text))).toHaveLength(1);
@@ -246,7 +246,7 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   await withNotes(page, ["Puddle"], () => {});
   await importText("Puddle.md", "- small");
   await expect.poll(texts).toContain("small");
-  expect(texts().filter((text) => /Puddle(\.md)?$/.test(text))).toHaveLength(1);
+  expect(texts().filter((text) => /Puddle(\.md|#Mud)?$/.test(text))).toHaveLength(1);
 });
 
 test("two files of one name are two sources, each with its own content", async () => {

@@ -135,8 +135,10 @@ export async function importMarkdownFiles(
     const opened: ReadFile[] = [];
     /** What links name within files, by their paths. */
     const linkedNames = new Map<string, Set<string>>();
+    const findFile = (target: string, from: string, isGuessed: boolean) =>
+      paths.find(target, from, isGuessed) ?? earlierPaths.find(target, from, isGuessed);
     const fileOf = (target: string, from: string) =>
-      target.startsWith("#") ? from : (paths.find(target, from) ?? earlierPaths.find(target, from));
+      target.startsWith("#") ? from : (findFile(target, from, false) ?? findFile(target, from, true));
     const noteLinkedName = (target: string, from: string) => {
       const found = target.includes("#") ? fileOf(target, from) : undefined;
       if (found) linkedNames.set(found, (linkedNames.get(found) ?? new Set()).add(placeOf(target)));
@@ -405,8 +407,12 @@ function withTexts(line: FileLine, change: (text: RichText) => RichText): FileLi
   };
 }
 
-/** The file may come with a later import: that fills the page of its name. */
+/** The file may come with a later import: that fills the page of its name, which a link to a heading in it names too. */
 function namedByFile(item: NamedText): NamedText {
+  if (item.becomes !== "address") {
+    const [, name] = /^([^#]*[^#\s])#[^#\s]/.exec(item.refersTo) ?? [];
+    return name ? { ...item, refersTo: name, becomes: "linkedWords" } : item;
+  }
   const [, path] = /^(?![a-z][a-z\d+.-]*:)(.+\.(?:md|markdown))(?:#.*)?$/i.exec(item.refersTo) ?? [];
   return path ? { ...item, refersTo: nameOf(withoutPageIds(path)), becomes: "linkedWords" } : item;
 }
@@ -419,7 +425,7 @@ function settled(line: FileLine, saved: ReadonlyMap<string, KeptFile>, titles: R
     if (typeof item === "string") return item;
     if (item.i === RichTextElementKind.IMAGE) return embeddedFile(item, fileAt(item.url));
     if (item.i !== RichTextElementKind.TEXT) return item;
-    if (isNamedText(item) && item.becomes === "address") return namedByFile(item);
+    if (isNamedText(item)) return namedByFile(item);
     const { [RichTextMark.INLINE_LINK]: linked, [RichTextMark.INLINE_LINK_URL]: address, cId, text } = item;
     const isName = linked !== undefined && (titles.get(linked) === text || noteOfLink(text) === linked);
     if (isName) return { i: RichTextElementKind.ZIB, _id: linked, ...(cId && { cId }) };

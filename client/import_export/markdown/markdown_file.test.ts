@@ -59,6 +59,7 @@ test("a link means the file that is nearest to where it stands", () => {
     undefined,
     "Other page.md",
   ]);
+  expect(paths.find("img/Other page", "b/x.md", false)).toBeUndefined();
   paths.addAliases("C.md", ["Der Kohlenstoff", "README"]);
   paths.addAliases("C#.md", ["der Kohlenstoff"]);
   expect([find("der kohlenstoff#part"), find("README")]).toEqual(["C.md", "b/README.md"]);

@@ -112,21 +112,21 @@ export class FolderPaths {
 
   /**
    * The file that a link in another one means; some programs write its name alone, and leave the ending out. Without a file of that name,
-   * the one that is also called so.
+   * the one that is also called so. `isGuessed`: where the folder that a link names has no such file, the only one of its name is meant.
    */
-  find(target: string, from: string): string | undefined {
+  find(target: string, from: string, isGuessed = true): string | undefined {
     // Behind a "#" stands a place in the file, but names may have the sign too: "[[C#]]", or "%23" in an address.
     const names: string[] = [];
     for (let end = target.length; end > 0; end = target.lastIndexOf("#", end - 1))
       names.push(decodeUri(target.slice(0, end)));
     for (const name of names) {
-      const found = this.findFile(name, from);
+      const found = this.findFile(name, from, isGuessed);
       if (found) return found;
     }
     return names.map((name) => this.byAlias.get(compared(name))).find((path) => path !== undefined);
   }
 
-  private findFile(path: string, from: string): string | undefined {
+  private findFile(path: string, from: string, isGuessed: boolean): string | undefined {
     if (/^[a-z][a-z\d+.-]+:/i.test(path)) return undefined;
     for (const candidate of [path, `${path}.md`]) {
       const found = this.byPath.get(compared(resolved(candidate, from))) ?? this.byPath.get(compared(candidate));
@@ -138,7 +138,7 @@ export class FolderPaths {
     const meant = named.find((each) => [end, `${end}.md`].some((way) => `/${compared(each)}`.endsWith(way)));
     if (meant || !path.includes("/")) return meant ?? named[0];
     // A heading may have a "/" too, and what stands behind that is no file.
-    return named.length === 1 && !path.includes("#") ? named[0] : undefined;
+    return isGuessed && named.length === 1 && !path.includes("#") ? named[0] : undefined;
   }
 }
 

@@ -37,8 +37,9 @@ export async function makeDocumentForImportedFile(
   const daily = day && (await getOrCreateDailyDocument(day, knowledgeBaseId));
   const fields = { key: [title] };
   const atTop = { ...fields, [ZibFieldKeys.PARENT_FRACTIONAL_INDEX]: keyOfMoment(currentTimeMs()) };
-  const empty = daily ? undefined : emptyNotes?.get(title.toLowerCase());
-  emptyNotes?.delete(title.toLowerCase());
+  const linkedName = namesInLinks(path).find((name) => emptyNotes?.has(name)) ?? "";
+  const empty = daily ? undefined : emptyNotes?.get(linkedName);
+  emptyNotes?.delete(linkedName);
   const isOwnFolder = empty !== undefined && empty._id === folder?._id;
   // The folder of other files stays where it is.
   const named = isOwnFolder || !empty?.isFolder() ? empty : undefined;
@@ -59,12 +60,16 @@ const namesIn = (path: string) =>
     .split(/[\\/]/)
     .filter((name) => name !== "" && name !== ".");
 
+/** Links may say in which folder a file is: "Methods/Funnel". */
+const namesInLinks = (path: string) =>
+  namesIn(path).map((_, i, names) => names.slice(i).join("/").trim().toLowerCase());
+
 /** By their names in small letters, what links to these files have made before the files came. */
 export async function findEmptyNotes(
   paths: readonly string[],
   knowledgeBaseId: string,
 ): Promise<Map<string, ZibObject>> {
-  const names = new Set(paths.map((path) => (namesIn(path).at(-1) ?? "").trim().toLowerCase()));
+  const names = new Set(paths.flatMap(namesInLinks));
   const ids: string[] = [];
   // To look each of them up by its key would make the import of thousands take twice as long.
   await findNotesNamed(names, knowledgeBaseId, (_, zibId) => ids.push(zibId));
