@@ -5,7 +5,7 @@ import type { KindTest } from "./core/zib_kinds.ts";
 import { LinkType } from "./graph_codes.ts";
 import { GraphUpdates } from "./graph_updates.ts";
 import { type GraphViewData, graphViewData } from "./queries/graph_view.ts";
-import { hasPowerup, isDocument, isExplicitFolder } from "./queries/kind_tests.ts";
+import { hasPowerup, isDocument, isExplicitFolder, isPortal } from "./queries/kind_tests.ts";
 import {
   allNotes,
   documentSidebar,
@@ -299,6 +299,10 @@ export class NoteQuestions extends GraphUpdates {
 
   getDescendantDocumentNumberIds(zib: number): number[] {
     return descendantsInOrder(this.graph, zib).filter((each) => isDocument(this.graph.kind(each)));
+  }
+
+  getDescendantPortalNumberIds(zib: number): number[] {
+    return descendantsInOrder(this.graph, zib).filter((each) => isPortal(this.graph.kind(each)));
   }
 
   /** The portals and ancestors in whose outline the Zib is shown. */
