@@ -189,7 +189,10 @@ async function removeObsoleteCopies(
   const isObsolete = !!source && !zib[TEMPLATE_ITEM_CHANGED_AFTER_CREATION] && !keptSources.has(source);
   if (zib === instance || !isObsolete) return;
   const ofUser = async () => (await zib.childrenZibAsync()).filter((child) => !child[EMBEDDED_SEARCH_ID]);
-  const [first, ...extraFollowingSiblings] = await ofUser();
+  const left = await ofUser();
+  // Nothing above them says so any longer.
+  if (zib.getDirectlyHasPrivatePowerup()) for (const line of left) await line.setIsPrivate(true);
+  const [first, ...extraFollowingSiblings] = left;
   await first?.setParent(await zib.parentZibAsync(), (zib.positionAmongSiblings() ?? 0) + 1, {
     extraFollowingSiblings,
   });

@@ -200,6 +200,15 @@ test("a template that is taken off takes its copies along, and nothing of the us
   expect([texts(zib("Z")), await zib("Z").getAppliedTemplatesAsync()]).toEqual(["mine x", []]);
 });
 
+test("what was written below a private item stays private without it", async () => {
+  const zib = await openTemplate("    A\n    B", { A: having(BuiltInPowerupCode.SuperPrivate) });
+  await createChildZib(copyOf(zib("Z"), "A"), { key: ["x"] });
+  await createChildZib(copyOf(zib("Z"), "B"), { key: ["y"] });
+  await zib("A").remove("test");
+  await zib("Z").cloneTemplate(zib("T"));
+  expect(["x", "y"].map((text) => copyOf(zib("Z"), text).getHasAncestorWithPrivatePowerup())).toEqual([true, false]);
+});
+
 test("a changed copy outlives the item around it", async () => {
   const zib = await openTemplate("    A\n      B");
   await copyOf(zib("Z"), "B").updateZibProperties({ key: ["mine"] });
