@@ -327,6 +327,24 @@ test("a picture that is cut goes into a column of pictures, and not only its nam
   expect(await cell(2).locator("img").count()).toBe(1);
 });
 
+test("a picture that is pasted where an empty cell asks for one comes there once", async () => {
+  await beginTable("Photos");
+  await page.getByText("Column 1").click();
+  await choose("Type", "Image");
+  await page.locator(".outline-table-body .outline-table-cell").nth(1).click();
+  await page.getByRole("dialog", { name: "Image" }).waitFor();
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(40, 30);
+    canvas.getContext("2d")!.fillRect(0, 0, 40, 30);
+    await navigator.clipboard.write([new ClipboardItem({ "image/png": canvas.convertToBlob() })]);
+  });
+  const pictures = page.locator(".outline-table img");
+  await press(page, "Control+v");
+  await pictures.first().waitFor();
+  await press(page, "Control+z");
+  await expect.poll(() => pictures.count()).toBe(0);
+});
+
 test("a table is copied with the lines around it, though its rows stand elsewhere", async () => {
   await beginTable("Copied");
   await press(page, "emma", "Tab", "5", "Escape", "Control+ArrowDown", "ArrowDown", "behind");

@@ -68,8 +68,11 @@ function ImageQuestion({ anchor, options, onAnswer }: ImageQuestionProps): React
   const takePasted = (event: ClipboardEvent) => {
     const isInField = event.target instanceof HTMLInputElement;
     const text = event.clipboardData.getData("text/plain").trim();
-    if (takeFiles(event.clipboardData.files) || (!isInField && takeAddress(text))) event.preventDefault();
-    else if (!isInField) showTab(Link);
+    if (takeFiles(event.clipboardData.files) || (!isInField && takeAddress(text))) {
+      event.preventDefault();
+      // A table has the focus again before the event gets there, and would take it as well.
+      event.stopPropagation();
+    } else if (!isInField) showTab(Link);
   };
   return (
     <Popup anchor={{ getBoundingClientRect: () => anchor }} onClose={() => onAnswer()} aria-label={translate("Image")}>
