@@ -270,16 +270,18 @@ test("an image is made smaller by its edge, and a click selects it, to be copied
   await press(page, "one image", "Enter", "a");
   await copyImages(400);
   await pasteFiles();
-  await press(page, "b");
+  await press(page, "b", "Enter", "next");
   const image = page.locator(".line-image");
   await expect.poll(() => image.boundingBox()).toMatchObject({ width: 400 });
   await image.hover();
   const { x, y, width, height } = (await image.boundingBox())!;
   await page.mouse.move(x + width, y + height / 2);
   await page.mouse.down();
-  await page.mouse.move(x + width - 200, y + height / 2, { steps: 3 });
+  // No hand goes straight, and the next line is close.
+  await page.mouse.move(x + width - 200, y + height + 30, { steps: 3 });
   await page.mouse.up();
   await expect.poll(async () => Math.round((await image.boundingBox())!.width / 10)).toBe(20);
+  expect(await page.locator(".has-selected-lines").count()).toBe(0);
   await image.click();
   await page.locator(".is-selected-item").waitFor();
   await press(page, "Control+c");
@@ -289,7 +291,7 @@ test("an image is made smaller by its edge, and a click selects it, to be copied
   await page.locator(".is-selected-item").waitFor({ state: "detached" });
   await image.click();
   await press(page, "Delete");
-  await expect.poll(lines).toEqual(["ab"]);
+  await expect.poll(lines).toEqual(["ab", "next"]);
   await expect.poll(() => image.count()).toBe(0);
 });
 

@@ -75,7 +75,8 @@ export class LinePresses {
       if (!hasCaret) this.onTouch(event, node, target.closest(".outline-text") !== null);
     } else if (target.closest(".outline-text")) {
       this.options.goLiveUnderPointer(node);
-      selectLinesByMouse(event, outline, { pressed: node });
+      // A picture that becomes smaller leaves the pointer over the next line.
+      if (!target.closest(".image-grip")) selectLinesByMouse(event, outline, { pressed: node });
     } else if (
       target.matches(".outline-line, .outline-row, .outline-portal, .outline-columns, .outline-column-lines")
     ) {
