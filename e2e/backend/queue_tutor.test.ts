@@ -43,7 +43,8 @@ test("the tutor below a card answers questions, and takes what is an answer to t
   decide(true);
   backend.agent.says("Think of the core of the cell.");
   await page.locator("textarea:focus").waitFor();
-  await press(page, "Where should I look?", "Enter");
+  await press(page, "Where should I look?");
+  await page.getByRole("button", { name: "Send" }).click();
   const answer = page.getByRole("log", { name: "Chat" }).getByText("Think of the core of the cell.");
   await answer.waitFor();
   // Who folds it away, to see more of the card, finds all of it again.

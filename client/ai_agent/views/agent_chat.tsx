@@ -1,6 +1,7 @@
 import { type ReactElement, useEffect, useLayoutEffect, useRef } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { keepFocus } from "#client/ui/focus/keep_focus.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -104,7 +105,11 @@ function Messages(props: { conversation: AgentConversation; state: AgentConversa
               {state.errorText ?? translate("This message has no answer yet.")}
             </span>
             {state.canRetry && (
-              <Button size="small" onClick={() => void conversation.retryLastSubmittedMessage()}>
+              <Button
+                size="small"
+                onMouseDown={keepFocus}
+                onClick={() => void conversation.retryLastSubmittedMessage()}
+              >
                 {translate("Retry")}
               </Button>
             )}

@@ -4,6 +4,7 @@ import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { keepFocus } from "#client/ui/focus/keep_focus.ts";
 import { useAutorun } from "#client/ui/hooks/use_autorun.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronUpDownIcon, SendIcon, StopIcon } from "#client/ui/icons/icons.ts";
@@ -115,6 +116,7 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
             <IconButton
               icon={StopIcon}
               label={translate("Stop")}
+              onMouseDown={keepFocus}
               onClick={() => controller.conversation.getNonReactive().stopStreaming()}
             />
           ) : (
@@ -122,6 +124,8 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
               icon={SendIcon}
               label={translate("Send")}
               disabled={text.trim() === "" && !hasImages}
+              // Otherwise the next question would grade the cards beside the chat.
+              onMouseDown={keepFocus}
               onClick={send}
             />
           )}

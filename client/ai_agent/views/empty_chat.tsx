@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { keepFocus } from "#client/ui/focus/keep_focus.ts";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
@@ -95,6 +96,7 @@ function PillButton({ pill, controller }: { pill: Pill; controller: AIAgentContr
       isLoading={press.isLoading}
       data-ai-agent-empty-state-button={id}
       data-test={`AI Agent Empty State ${id} Button`}
+      onMouseDown={keepFocus}
       onClick={() => void press.run()}
     >
       {label}

@@ -6,6 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { keepFocus } from "#client/ui/focus/keep_focus.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon, CheckIcon, ChevronRightIcon } from "#client/ui/icons/icons.ts";
 import { usePlacement } from "#client/ui/popups/placement.ts";
@@ -97,6 +98,8 @@ export function TutorReplyPills({ tutor, reply }: { tutor: TutorConversation; re
           className="rounded-full!"
           disabled={runningId !== undefined}
           isLoading={runningId === pill.id}
+          // What makes cards is taken back by the keys of the page.
+          onMouseDown={pill.id === "flashcards" ? undefined : keepFocus}
           onClick={trackClick("tutor", "TutorReplyPills", `Tutor Reply Pill ${pill.id}`, () => void press(pill))}
         >
           {pill.label}

@@ -15,6 +15,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { iconOfVolume } from "#client/ui/controls/sound_controls.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { keepFocus } from "#client/ui/focus/keep_focus.ts";
 import { useAutorun } from "#client/ui/hooks/use_autorun.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, RecordLectureIcon, SendIcon, StopIcon } from "#client/ui/icons/icons.ts";
@@ -91,7 +92,7 @@ export function TutorConversationView({
           <div role="alert" className="flex items-center gap-3 px-4 pt-2 text-ui text-(--danger)">
             {errorText}
             {state.canRetry && (
-              <Button size="small" onClick={() => void tutor.chat.retryLastSubmittedMessage()}>
+              <Button size="small" onMouseDown={keepFocus} onClick={() => void tutor.chat.retryLastSubmittedMessage()}>
                 {translate("Retry")}
               </Button>
             )}
@@ -111,9 +112,15 @@ export function TutorConversationView({
               onClick={onToggleVoice}
             />
             {state.isStreaming ? (
-              <IconButton icon={StopIcon} label={translate("Stop")} onClick={() => tutor.chat.stopStreaming()} />
+              <IconButton
+                icon={StopIcon}
+                label={translate("Stop")}
+                onMouseDown={keepFocus}
+                onClick={() => tutor.chat.stopStreaming()}
+              />
             ) : (
-              <IconButton icon={SendIcon} label={translate("Send")} onClick={onSend} />
+              // Otherwise the next question would grade the card above.
+              <IconButton icon={SendIcon} label={translate("Send")} onMouseDown={keepFocus} onClick={onSend} />
             )}
             {onCollapse && (
               <IconButton icon={ChevronDownIcon} label={translate("Hide the tutor")} onClick={onCollapse} />
