@@ -800,7 +800,7 @@ test("who writes on below the last value of a column gets new rows, and who has 
   await shown("Name|Column 1|Column 2", "|10|no", "|21|yes", "|30*|", "|45|", "|8|paid", "|9|");
 });
 
-test("Enter behind a box that was ticked by a blank leads on, at the end of a row and down its column", async () => {
+test("Enter at a box leads on, at the end of a row that is typed and behind a blank that ticked it", async () => {
   await beginTable("Fees");
   await press(page, "ArrowRight", "ArrowRight", "ArrowUp", "Enter");
   await choose("Type", "Checkbox");
@@ -818,15 +818,18 @@ test("Enter behind a box that was ticked by a blank leads on, at the end of a ro
     "Tab",
     "6",
     "Tab",
-    " ",
     "Enter",
     "cat",
   );
   await shown("Name|Column 1|Column 2", "ann|5|", "bob|6|", "cat*||");
   const ticked = page.locator(".outline-table [role=checkbox]");
   const ticks = () => ticked.evaluateAll((boxes) => boxes.map((box) => box.getAttribute("aria-checked")).join(" "));
-  await expect.poll(ticks).toBe("true true false");
+  await expect.poll(ticks).toBe("true false false");
   await press(page, "Escape", "Control+ArrowUp", "End", " ", "Enter", " ", "Enter", " ");
+  await expect.poll(ticks).toBe("false true true");
+  await press(page, "Enter");
+  await expect.poll(ticks).toBe("false true true");
+  await press(page, "ArrowUp", "Enter");
   await expect.poll(ticks).toBe("false false true");
 });
 

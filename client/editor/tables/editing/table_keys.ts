@@ -59,8 +59,8 @@ export class TableKeys {
       void block.edits.clear();
     } else if (key === "Enter" && shiftKey) return this.move(place, [-1, 0], false);
     else if (key === "Enter" && focus.goesOnBelow) this.addRowBehind(place, this.firstColumnTyped(place));
-    // It would take the tick away again. Below the last row, only who types whole rows wants another one.
-    else if (key === "Enter" && this.tabbed?.isTicked)
+    // Below the last row, only who types whole rows wants another one.
+    else if (key === "Enter" && this.isBoxDone(place))
       this.goDown(place, this.firstColumnTyped(place) !== place.columnId);
     else if (key === "Enter" || key === "F2") {
       if (focus.isColumn) block.edits.openColumn(place.columnId);
@@ -162,6 +162,13 @@ export class TableKeys {
   private noteTicked(place: CellPlace): void {
     const writtenColumn = this.firstOf(place.columnId, this.tabbed?.writtenColumn);
     this.tabbed = { to: place, fromColumn: this.firstColumnTyped(place), writtenColumn, isTicked: true };
+  }
+
+  /** Enter would take the tick away that a blank has just set, or set one in a row that somebody types by Tab and Enter. */
+  private isBoxDone(place: CellPlace): boolean {
+    const { isTicked = false, writtenColumn } = this.tabbed ?? {};
+    const isBox = columnKindOf(this.block.notes.typeOf(place)).content === "box";
+    return isTicked || (isBox && writtenColumn !== undefined);
   }
 
   private firstOf(...columnIds: readonly (string | undefined)[]): string | undefined {
