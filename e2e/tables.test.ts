@@ -652,6 +652,10 @@ test("several values of a cell are typed one behind the other, and one more Ente
   await choose("Type", "Single select");
   await press(page, "ArrowDown", "Enter", "Enter");
   await shown("Name|Column 1|Column 2", "|annbob|", "|bob*|", "||");
+  // What was typed also stays for who goes on by a click.
+  await press(page, "eve");
+  await page.locator(".outline-table-body .outline-table-cell").first().click();
+  await shown("Name|Column 1|Column 2", "*|annbob|", "|eve|", "||");
 });
 
 test("values are chosen where their note stands, and stand there as their column says", async () => {

@@ -73,6 +73,13 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     return isOneOption ? choices.findIndex((choice) => "option" in choice && chosen.includes(choice.option._id)) : NONE;
   });
 
+  /** By the keys. Who goes on elsewhere with the pointer comes by other choices. */
+  const marked = useRef(active);
+  const mark = (index: number) => {
+    setActive(index);
+    marked.current = index;
+  };
+
   // Typed words find options at all levels.
   useEffect(() => {
     if (!tag) void column.allDescendantsAsync().then(() => redraw((count) => count + 1));
@@ -95,7 +102,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     if (!isMulti) onClose();
     if (!choice) return;
     setQuery("");
-    setActive(NONE);
+    mark(NONE);
     const ids = await write(async () => {
       const { _id } = "option" in choice ? choice.option : await createOption(parent, column, choice.name);
       if (!isMulti) return () => [_id];
@@ -109,13 +116,13 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     void option.childrenZibAsync().then(() => redraw((count) => count + 1));
     setLevels([...levels, { parent: option, query, active }]);
     setQuery("");
-    setActive(0);
+    mark(0);
   };
   const goOut = () => {
     const left = levels.at(-1)!;
     setLevels(levels.slice(0, -1));
     setQuery(left.query);
-    setActive(left.active);
+    mark(left.active);
   };
   /** Into the options below one, and back; elsewhere it leads on to the next cell. Typed words stay there, as in a cell of texts. */
   const onTab = (isBack: boolean) => {
@@ -123,11 +130,15 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     if (isBack && levels.length > 0) goOut();
     else if (!isBack && !tag && choice && "option" in choice && choice.option.hasChildren()) goIn(choice.option);
     else {
-      const isMeant = query.trim() !== "" && choice && !("option" in choice && chosen.includes(choice.option._id));
-      if (isMeant) void choose(choice);
-      if (!isMeant || isMulti) onClose();
+      leaveWith(choice);
       cells.goOn?.(place!, isBack ? -1 : 1);
     }
+  };
+  /** Typed words count wherever somebody goes on, like a day; only Escape gives them up. */
+  const leaveWith = (choice: Choice | undefined) => {
+    const isMeant = query.trim() !== "" && choice && !("option" in choice && chosen.includes(choice.option._id));
+    if (isMeant) void choose(choice);
+    if (!isMeant || isMulti) onClose();
   };
   /** Behind typed words, the next ones are those of the cell below. Of several values, one more Enter ends the last. */
   const onEnter = (choice: Choice | undefined) => {
@@ -138,9 +149,10 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
+    if (event.key === "Escape") mark(NONE);
     const isAtEnd = event.key === "ArrowUp" ? active <= 0 : event.key === "ArrowDown" && active === choices.length - 1;
     const next = isAtEnd ? active : moveActiveIndex(event.key, active, choices.length);
-    if (next !== undefined) setActive(next);
+    if (next !== undefined) mark(next);
     else if (event.key === "Enter" && (event.ctrlKey || event.metaKey))
       onEnter(choices.find((choice) => "name" in choice) ?? choices[active]);
     else if (event.key === "Enter") onEnter(choices[active]);
@@ -148,7 +160,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     else if (event.key === "Backspace" && query === "" && chosen.length > 0) {
       const last = chosen.at(-1);
       setChosen(isMulti ? chosen.slice(0, -1) : []);
-      setActive(NONE);
+      mark(NONE);
       void write(async () => (had) => (isMulti ? had.filter((id) => id !== last) : []));
     } else return;
     event.preventDefault();
@@ -167,6 +179,8 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
       void cells.change("moveOption", () => moveOption(option, target)).then(() => redraw((count) => count + 1));
     });
   const showMenuOf = (option: ZibObject, button: Element) => {
+    // It was only looked for.
+    marked.current = NONE;
     const changed = () => {
       redraw((count) => count + 1);
       field.current?.focus();
@@ -177,7 +191,12 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
   };
 
   return (
-    <Popup anchor={anchor} onClose={onClose} aria-label={translate("Options")} className="max-h-[350px]">
+    <Popup
+      anchor={anchor}
+      onClose={() => leaveWith(choices[marked.current])}
+      aria-label={translate("Options")}
+      className="max-h-[350px]"
+    >
       <div className="w-60">
         <div className="p-1.5">
           <TextField
@@ -188,7 +207,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
             value={query}
             onChange={(text) => {
               setQuery(text);
-              setActive(text ? 0 : NONE);
+              mark(text ? 0 : NONE);
             }}
             onKeyDown={onKeyDown}
             onPaste={onPaste}
