@@ -65,7 +65,7 @@ export function followCaretOf({ paneId, zibId }: Pick<PaneDescriptor, "paneId" |
     const path = FocusManager.getFocusedElementId();
     if (!path || !FocusManager.isInFocusOrHasChildInFocus(pathOfPane)) return;
     // No field listens to a path. Who comes back goes on in the line.
-    if (path.some(({ type }) => type === FocusContext.CtrlF)) return;
+    if (path.some(({ type }) => type === FocusContext.CtrlF || type === FocusContext.QueryBuilder)) return;
     const outline = outlineInFocus();
     const row = outline?.focus.node?.row;
     caretsByPane.set(paneId, {
