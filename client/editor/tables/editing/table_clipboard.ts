@@ -272,8 +272,13 @@ export class TableClipboard {
     return RichTextStore.join(["\n"], text.length > 0 ? [text, ...rows] : rows);
   }
 
+  /** The next keys are meant for what has come. */
+  private paste(...pasted: Parameters<TableClipboard["pasteCells"]>): Promise<void> {
+    return holdingKeys(() => this.pasteCells(...pasted));
+  }
+
   /** `tableId`: where they were copied, if that was here. */
-  private async paste(
+  private async pasteCells(
     source: readonly (readonly PastedCell[])[],
     cut: Cut | undefined,
     tableId: string | undefined,
@@ -298,7 +303,7 @@ export class TableClipboard {
     else if (cut) cutStays(cut);
     else waitingCut.clear();
     const names = namesIn([{ key: cells.flat().flatMap(({ written }) => written ?? []), children: [] }]);
-    if (names.length > 0) await holdingKeys(() => block.outline.notes.findNamed(names));
+    if (names.length > 0) await block.outline.notes.findNamed(names);
     const target = await block.edits.write("pasteCells", async (table) => {
       const rows = [...notes.grid.rows.slice(range.top)];
       const columns = [...notes.grid.columns.slice(range.left)];
