@@ -393,6 +393,26 @@ test("a caret copies its line: pasted it is a reference, a link on selected word
   expect(await page.locator(".mark-inline-link", { hasText: "word" }).count()).toBe(1);
 });
 
+test("what stands below closed lines is copied along before it was read, also when one clicks elsewhere or pastes at once", async () => {
+  await press(page, "chapters", "Enter", "start", "Enter", "one", "Enter", "Tab", "verse", "Enter", "Shift+Tab", "two");
+  await press(page, "ArrowUp", "ArrowUp", "Control+ArrowUp");
+  await expect.poll(lines).toEqual(["start", "one", "two"]);
+  await expect.poll(() => [...storedTexts(application.homeFolder).values()]).toContain("two");
+  await application.restart({ signal: "SIGTERM" });
+  page = await application.window();
+  await page.locator(".outline-text", { hasText: "one" }).click();
+  await press(page, "Shift+ArrowDown", "Control+c", "ArrowDown", "Control+v");
+  await expect.poll(lines).toEqual(["start", "one", "one", "  verse", "two"]);
+
+  await reload(page);
+  await page.locator(".outline-text", { hasText: "one" }).first().click();
+  await press(page, "Shift+ArrowDown", "Control+c");
+  await page.locator(".outline-text", { hasText: "start" }).click();
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain("verse");
+  await press(page, "Control+v");
+  await expect.poll(lines).toEqual(["start", "one", "  verse", "one", "one", "  verse", "two"]);
+});
+
 test("of a cut line only the words come into code and into fields, and a message says that it stays", async () => {
   await press(page, "snippets", "Enter", "one", "Enter", "/code");
   await page.getByRole("option").first().waitFor();

@@ -1,3 +1,5 @@
+import { untilNextCopy } from "../outline/pasting/line_clipboard.ts";
+
 let running: AbortController | undefined;
 
 /**
@@ -8,9 +10,7 @@ export async function copyImagesAlong(data: DataTransfer): Promise<void> {
   running?.abort();
   const entries = Object.fromEntries(data.types.map((type) => [type, data.getData(type)]));
   if (!entries["text/html"]?.includes("<img src=")) return;
-  const copiedSince = new AbortController();
+  const copiedSince = untilNextCopy();
   running = copiedSince;
-  for (const type of ["copy", "cut"])
-    addEventListener(type, () => copiedSince.abort(), { capture: true, once: true, signal: copiedSince.signal });
   await (await import("./image_copies.ts")).copyAgainWithImages(entries, copiedSince);
 }

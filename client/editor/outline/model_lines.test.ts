@@ -739,6 +739,8 @@ function copied(zibIds: readonly string[], isCut = false): LinePaste {
     entries[type] = text;
   };
   const nodes = zibIds.map((id) => outline.tree.nodesOf(id)[0]);
+  // Only a window could copy again what was not read yet.
+  Object.assign(outline.clipboard, { copyAgainWith: async () => {} });
   outline.clipboard.copy(
     nodes,
     { setData, getData: () => "", types: [] as string[] } as unknown as DataTransfer,
@@ -778,7 +780,6 @@ test("a quotation or a table that is cut into an empty title stands below it", a
   await table.update({ key: ["Tasks"] });
   await expect.poll(() => outline.tree.nodesOf(table._id).length).toBe(1);
   await zib("doc").updateZibProperties({ key: [] });
-  // Only a window could copy again what was not read yet.
   Object.assign(outline.clipboard, { isCopyingAgain: true });
   for (const id of ["b", table._id]) {
     const cut = copied([id], true);
@@ -820,8 +821,6 @@ test("a table of which not all was in memory when it was copied is pasted as it 
   setCurrentKnowledgeBaseId(zib("doc").owner);
   const table = await createBlankTable(zib("doc"), 0, false);
   await expect.poll(() => outline.tree.nodesOf(table._id).length).toBe(1);
-  // Somebody has clicked elsewhere before the rest was read.
-  Object.assign(outline.clipboard, { copyAgainWith: async () => {} });
   const copy = copied([table._id]);
   await (await table.refind()!.directlyIncludedZibAsync())[0].update({ key: ["Emma"] });
   outline.focusOnChild("doc", "c");

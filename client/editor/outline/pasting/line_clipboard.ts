@@ -36,6 +36,9 @@ interface CopiedLines {
   cutId?: string;
 }
 
+/** The latest copy that was asked for twice, as it was first and then. A paste that was pressed in between has waited with the first. */
+let askedTwice: { first: string; whole: string } | undefined;
+
 /** Copying, cutting and pasting whole lines: with all they hold within the application, as lists for others. */
 export class LineClipboard {
   private isCopyingAgain = false;
@@ -48,6 +51,7 @@ export class LineClipboard {
     data: DataTransfer,
     isCut = false,
     finish?: (data: DataTransfer) => void,
+    cutId = generateId(),
   ): void {
     if (nodes.length === 0) return;
     const { notes, texts, tree } = this.parts;
@@ -63,19 +67,23 @@ export class LineClipboard {
     const lines = nodes.map((node) => this.copiedLines([node], reading));
     const unread = this.isCopyingAgain ? [] : reading.unread;
     const copied: CopiedLines = { lines, origin: originOf(lines.flat(), notes.knowledgeBaseId) };
-    const again = (next: DataTransfer) => this.copy(nodes, next, isCut, finish);
-    if (unread.length > 0) void this.copyAgainWith(unread, again);
     if (isCut) {
-      copied.cutId = generateId();
+      copied.cutId = cutId;
       const zibIds = nodes.map((node) => node.zibId);
       waitingCut.mark({
-        id: copied.cutId,
+        id: cutId,
         zibIds,
         portalId: nodes[0].portalId,
         knowledgeBaseId: notes.knowledgeBaseId,
       });
     } else waitingCut.clear();
-    data.setData(COPIED_LINES, JSON.stringify(copied));
+    const json = JSON.stringify(copied);
+    data.setData(COPIED_LINES, json);
+    const again = (next: DataTransfer) => {
+      this.copy(nodes, next, isCut, finish, cutId);
+      askedTwice = { first: json, whole: next.getData(COPIED_LINES) };
+    };
+    if (unread.length > 0) void this.copyAgainWith(unread, again);
     const forOthers = withoutUnseen(lines.flat(), reading);
     data.setData("text/plain", linesToText(forOthers));
     data.setData("text/html", copiedLinesToHtml(forOthers));
@@ -86,7 +94,8 @@ export class LineClipboard {
   /** Answers whether the paste is the outline's. What turns out to be a piece of text goes to the caret. */
   paste(paste: LinePaste): boolean {
     const target = this.target;
-    const copied = readCopied(paste.entries[COPIED_LINES]);
+    const json = paste.entries[COPIED_LINES];
+    const copied = readCopied(json && json === askedTwice?.first ? askedTwice.whole : json);
     if (!target) return false;
     this.parts.texts.endTyping();
     const cut = waitingCut.find(paste.entries);
@@ -231,20 +240,23 @@ export class LineClipboard {
     return { parent: target.parentNode!, index: target.nodePositionAmongstSiblings + 1 };
   }
 
-  /** What is collapsed need not be in memory, and the browser wants the lines within the event. So it is asked for another. */
+  /**
+   * What is collapsed need not be in memory, and the browser wants the lines within the event. So it is asked for another, wherever the
+   * user has clicked meanwhile.
+   */
   private async copyAgainWith(unread: readonly string[], copy: (data: DataTransfer) => void): Promise<void> {
-    if (this.isCopyingAgain) return;
-    const { props } = this.parts.focus;
-    this.isCopyingAgain = true;
-    try {
-      await holdingKeys(async () => {
-        // What the first event has got reaches the clipboard when that is over.
-        await Promise.all([this.parts.notes.loadAllBelow(unread), waitOneTick()]);
-        if (this.parts.focus.props === props) copyByEvent(copy);
-      });
-    } finally {
-      this.isCopyingAgain = false;
-    }
+    const copiedSince = untilNextCopy();
+    await holdingKeys(async () => {
+      // What the first event has got reaches the clipboard when that is over.
+      await Promise.all([this.parts.notes.loadAllBelow(unread), waitOneTick()]);
+      if (copiedSince.signal.aborted) return;
+      this.isCopyingAgain = true;
+      try {
+        copyByEvent(copy);
+      } finally {
+        this.isCopyingAgain = false;
+      }
+    });
   }
 
   /** Portals and columns stand for the lines in them. */
@@ -261,6 +273,14 @@ export class LineClipboard {
       return copiedLine(zibId, [...values, ...children], reading);
     });
   }
+}
+
+/** Is aborted when something else is copied. To be called in the event of a copy. */
+export function untilNextCopy(): AbortController {
+  const copiedSince = new AbortController();
+  for (const type of ["copy", "cut"])
+    addEventListener(type, () => copiedSince.abort(), { capture: true, once: true, signal: copiedSince.signal });
+  return copiedSince;
 }
 
 /** Only an event of the browser has a clipboard to write to. Nobody else hears of this one. */
