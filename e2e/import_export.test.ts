@@ -237,10 +237,12 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   };
   await importText(
     "Rain.md",
-    "- made of [[Water]], see [it](vault/Water.md), ends in a [[Puddle]], or [one](../Puddle.md), with [[Puddle#Mud]]",
+    "- made of [[Water]], see [it](vault/Water.md), ends in a [[Puddle]], or [one](../Puddle.md), with [[Puddle#Mud]]\n- [a](../a/README.md), [b](../b/README.md)",
   );
   await expect.poll(texts).toContain("made of ");
   expect(texts().filter((text) => /Water(\.md)?$/.test(text))).toHaveLength(1);
+  // Each folder has a file of that name.
+  expect(texts()).toEqual(expect.arrayContaining(["a/README", "b/README"]));
 
   // And the file of a page that a link has made fills that page.
   await withNotes(page, ["Puddle"], () => {});

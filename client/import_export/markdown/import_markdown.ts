@@ -414,8 +414,14 @@ function namedByFile(item: NamedText): NamedText {
     return name ? { ...item, refersTo: name, becomes: "linkedWords" } : item;
   }
   const [, path] = /^(?![a-z][a-z\d+.-]*:)(.+\.(?:md|markdown))(?:#.*)?$/i.exec(item.refersTo) ?? [];
-  return path ? { ...item, refersTo: nameOf(withoutPageIds(path)), becomes: "linkedWords" } : item;
+  if (!path) return item;
+  const file = withoutPageIds(path);
+  const refersTo = nameInEachFolder.exec(file)?.[1] ?? nameOf(file);
+  return { ...item, refersTo, becomes: "linkedWords" };
 }
+
+/** Links to several such files would lead to one page. */
+const nameInEachFolder = /([^/.][^/]*\/(?:readme|index))\.\w+$/i;
 
 /** With the files' own addresses, and references where a link says no more than its note does. */
 function settled(line: FileLine, saved: ReadonlyMap<string, KeptFile>, titles: ReadonlyMap<string, string>): FileLine {
