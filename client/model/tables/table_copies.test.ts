@@ -80,20 +80,21 @@ test("a copied table comes as it was, though cells were emptied, rows removed an
 
 test("a row that a filter hides since the table was copied keeps its back and the lines in its cells", async () => {
   const { zib, table, tag, columns } = await openDocument(false);
-  const emma = zib(rowsOfTable(table)[0]!);
-  await emma.update({ [ZibFieldKeys.VALUE]: ["a novel"] });
-  const cell = (await emma.getSlotChildAsync(columns[1]!._id))!;
+  const [emma, above] = rowsOfTable(table).map(zib);
+  await emma!.setParent(above!);
+  await emma!.update({ [ZibFieldKeys.VALUE]: ["a novel"] });
+  const cell = (await emma!.getSlotChildAsync(columns[1]!._id))!;
   await createChildZib(cell, { key: ["Jane"] });
   await loadTableData(table);
   const [first, ...others] = textsOfTable(table)
     .slice(1)
     .map((cells, i) => ({ id: rowsOfTable(table)[i]!, cells }));
-  await forgetRemovedRows(table, [emma._id], { areOnlyUntagged: true });
+  await forgetRemovedRows(table, [emma!._id], { areOnlyUntagged: true });
   const copy = await createChildZib(zib("doc"));
   const copied = [{ ...first!, columnIds: columns.map(({ _id }) => _id) }, ...others];
   expect(await copyTableInto(copy, table.refind()!, copied)).toBe(true);
   const [tagOfCopy] = (await copy.childrenZibAsync()).filter(({ key }) => key?.join() === tag.key?.join());
-  const row = (await tagOfCopy!.childrenZibAsync()).find(({ value }) => value?.[0] === "a novel")!;
+  const row = (await tagOfCopy!.allDescendantsAsync()).find(({ value }) => value?.[0] === "a novel")!;
   expect(row.key).toEqual(["Emma"]);
   expect((await row.allDescendantsAsync()).map(({ key }) => key)).toContainEqual(["Jane"]);
 });

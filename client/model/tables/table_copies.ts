@@ -74,7 +74,10 @@ async function rowsHiddenSince(table: ZibObject, copied: readonly TableRowText[]
   const shown = new Set(rowsOfTable(table));
   const others = copied.flatMap(({ id }) => (id && !shown.has(id) ? [id] : []));
   const present = await getZibCollection(table.owner).findManyAsync(others);
-  const hidden = present.filter((row) => row.parent === tagId && row.typeParentIds().includes(tagId!));
+  // Some may stand below other rows.
+  await inSlices(present, (row) => row.getAncestorsAsync());
+  const isBelowTag = (row: ZibObject) => row.getAncestors().some(({ _id }) => _id === tagId);
+  const hidden = present.filter((row) => isBelowTag(row) && row.typeParentIds().includes(tagId!));
   await inSlices(hidden, (row) => row.allDescendantsAsync());
   return hidden.map(({ _id }) => _id);
 }
