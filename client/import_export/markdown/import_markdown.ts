@@ -17,7 +17,9 @@ import {
 import { translate } from "#client/runtime/translate.ts";
 import { decodeText } from "#client/runtime/values/decode_text.ts";
 import { sha256Hex } from "#client/runtime/values/sha256.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
+import { waitForSearchToFlush } from "#client/search/search_cache.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
@@ -43,6 +45,8 @@ const READING = { MarkdownDialect: "OBSIDIAN", hasTables: true } as const;
 const FILES_AT_ONCE = 20;
 /** The share of making the documents, which links between them need first. */
 const OPENING = 0.2;
+/** After a large import, the pages that its links have made are found only once the search has taken them up. Files of their names fill them. */
+const LONGEST_INDEXING_MS = 60_000;
 const isMarkdown = (path: string) => /\.(md|markdown)$/i.test(path);
 const isText = (path: string) => isMarkdown(path) || /\.txt$/i.test(path);
 
@@ -239,6 +243,8 @@ export async function importMarkdownFiles(
   }
 
   try {
+    const isSearchReady = waitForSearchToFlush(knowledgeBaseId).catch(() => {});
+    await Promise.race([isSearchReady, sleep(LONGEST_INDEXING_MS, signal)]);
     const { webImages = [] } = await importDocuments(read(), { knowledgeBaseId, signal });
     for (const { zibId, urls } of webImages) void keepWebImages(zibId, urls);
   } catch (error) {
