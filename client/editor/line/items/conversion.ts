@@ -18,6 +18,8 @@ import {
   textItem,
   withoutWorkInProgress,
 } from "./items.ts";
+import type { LinearEditor } from "./linear_editor.ts";
+import { sliceItems } from "./points.ts";
 
 /**
  * What an editor shows of a stored text. A query that was being typed when the program ended became part of the text:
@@ -45,6 +47,14 @@ export function linearEditorTextToRichText(items: readonly LinearItem[]): RichTe
     else richText[richText.length - 1] = joined;
   }
   return richText;
+}
+
+/** The selection in the text to store, where the signs count that have opened a search. */
+export function storedSelectionOffsets(editor: LinearEditor): { anchor: number; focus: number } | undefined {
+  const selected = editor.selectionOffsets();
+  if (!editor.text.some(isWorkInProgress)) return selected;
+  const stored = (offset: number) => length(linearEditorTextToRichText(sliceItems(editor.text, 0, offset)));
+  return selected && { anchor: stored(selected.anchor), focus: stored(selected.focus) };
 }
 
 /**

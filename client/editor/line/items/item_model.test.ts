@@ -3,7 +3,7 @@ import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { provide } from "#libs/shared/service.ts";
 import { EditorCommands } from "../editor_commands.ts";
 import { notices } from "../needs.ts";
-import { linearEditorTextToRichText, richTextToLinearEditorText } from "./conversion.ts";
+import { linearEditorTextToRichText, richTextToLinearEditorText, storedSelectionOffsets } from "./conversion.ts";
 import { insertCardHint, insertHintToTheClosestCloze } from "./hints.ts";
 import { LinearEditor } from "./linear_editor.ts";
 import { applyMarkToRange, clozeAtSelection, clozeWithinSelection, toggleMarkOnRangeLinearEditor } from "./marks.ts";
@@ -217,6 +217,8 @@ test("stores no open command and no formula without a sign, keeps what was typed
   const open = { ...search, openedBy: "[[", elementId: "s" };
   editor.setText([...editor.text, formula, { ...command, elementId: "c" }, open]);
   expect(linearEditorTextToRichText(editor.text)).toEqual(["a [[cell"]);
+  transforms.setSelectionOffset(editor, editor.length - 2);
+  expect(storedSelectionOffsets(editor)).toEqual({ anchor: "a [[ce".length, focus: "a [[ce".length });
   expect(linearEditorTextToRichText(richTextToLinearEditorText([command, search]))).toEqual(["/tabcell"]);
 });
 

@@ -4,6 +4,7 @@ import { formulaEditing } from "../../formulas/formula_editing.ts";
 import { imageActions, pictureActions } from "../../images/image_actions.ts";
 import { shiftCodeRows } from "../../line/input/code_rows.ts";
 import { isInCode, typingShortcuts } from "../../line/input/typing_shortcuts.ts";
+import { storedSelectionOffsets } from "../../line/items/conversion.ts";
 import { makeDelete } from "../../line/items/transforms.ts";
 import { type LineEditor, mountLineEditor } from "../../line/line_editor.ts";
 import type { LineEditorInputs, LineEditorPlugin } from "../../line/line_inputs.ts";
@@ -74,7 +75,7 @@ export class LiveLine {
       text: cache.getCurrentRichText(),
       externalTextUpdateVersion: this.version,
       setText: (richText: RichText) => {
-        noteTyping(node.zibId, this.editor.core.selectionOffsets());
+        noteTyping(node.zibId, storedSelectionOffsets(this.editor.core));
         cache.edit(lineTextOf(richText), this.editor.isComposing, this.editor.isInWord);
         outline.onTyped();
       },

@@ -1,6 +1,7 @@
 import { formulaEditing } from "#client/editor/formulas/formula_editing.ts";
 import { imageActions, pictureActions } from "#client/editor/images/image_actions.ts";
 import { typingShortcuts } from "#client/editor/line/input/typing_shortcuts.ts";
+import { storedSelectionOffsets } from "#client/editor/line/items/conversion.ts";
 import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";
 import type { LineEditorInputs, LinePaste } from "#client/editor/line/line_inputs.ts";
 import type { Brought, TextPlace } from "#client/editor/line/text_place.ts";
@@ -142,7 +143,7 @@ export class LiveCell {
       externalTextUpdateVersion: this.version,
       setText: (richText) => {
         this.followNote();
-        noteTyping(this.zibId, this.editor.core.selectionOffsets());
+        noteTyping(this.zibId, storedSelectionOffsets(this.editor.core));
         // The other half of the line stays as it is.
         const { key, value } = outline.texts.textOf(this.zibId);
         // A row without a definition is no card.
