@@ -8,6 +8,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { Env } from "#libs/shared/env.ts";
 import {
   type CellPlace,
@@ -399,6 +400,8 @@ export class TableBlock implements OutlineBlock {
     if (focus.isTyping && !this.live) this.goLive(place);
     // It has opened by itself, as soon as the cell had lines.
     else if (hasMoved && this.live instanceof LiveList && !isInLine) this.live.takeCaret(this.placeInList);
+    else if (hasMoved && this.live instanceof LiveCell && FocusManager.isRestoringFocusFromGlobalUndoRedo())
+      this.live.showUndone();
     const { range } = this;
     const { chosenRows } = this;
     view.showSelected(grid, range, place, chosenRows);

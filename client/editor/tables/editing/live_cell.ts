@@ -7,6 +7,7 @@ import type { LineEditorInputs, LinePaste } from "#client/editor/line/line_input
 import type { Brought, TextPlace } from "#client/editor/line/text_place.ts";
 import { markUnasked } from "#client/editor/outline/badges/unasked_clozes.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { END_OF_LINE } from "#client/editor/outline/editing/outline_focus.ts";
 import { noteTyping } from "#client/editor/outline/editing/undo_focus.ts";
 import { commandKeys, outlineLinePlugins, outlineSettings } from "#client/editor/outline/needs.ts";
 import { findZib } from "#client/editor/outline/notes/zib_notes.ts";
@@ -69,6 +70,13 @@ export class LiveCell {
     this.followNote();
     this.outline.texts.cacheOf(this.zibId).takeStored();
     this.takeText();
+  }
+
+  /** Undo or redo has changed the text, and the caret goes to where that was. */
+  showUndone(): void {
+    this.takeStoredText();
+    const { focus = END_OF_LINE } = this.outline.focus.props ?? {};
+    this.editor.focus({ anchor: focus, focus });
   }
 
   /** Code has changed a text. The next key must not bring the one before back. */
