@@ -168,6 +168,21 @@ test("a closed line that opens for its new child closes again with it", async ()
   expect(rows()).toEqual(before);
 });
 
+test("what was taken back can be made again after a look into closed lines", async () => {
+  const { outline } = await openOutline();
+  const { moves, notes, tree, writes } = outline;
+  const line = outline.edits.insertZib(tree.root, 0, "insert", { text: { key: ["scene"] } });
+  outline.edits.insertZib(line, 0, "below", { text: { key: ["below"] } });
+  await moves.toggleCollapse([line]);
+  await writes.add("rewrite", () => notes.writeText(line.zibId, { key: ["rewritten"] }));
+  await outline.undo();
+  for (let i = 0; i < 2; i++) await moves.toggleCollapse([line]);
+  await outline.redo();
+  expect(notes.text(line.zibId).key).toEqual(["rewritten"]);
+  await outline.undo();
+  expect(notes.text(line.zibId).key).toEqual(["scene"]);
+});
+
 test("what is written while others write silently, or begin to, is taken back as a whole", async () => {
   const { outline } = await openOutline();
   const { writeGuarantee } = await import("#client/storage/locks/write_guarantee.ts");

@@ -53,7 +53,7 @@ export interface WrittenApart<T> {
   takeBack?(): Promise<void>;
 }
 
-const { KEY, VALUE } = ZibFieldKeys;
+const { IS_COLLAPSED, KEY, PORTAL_EXPANDED_ZIB, VALUE } = ZibFieldKeys;
 const MAX_STEPS = 1000;
 const AT_ONCE = 50;
 const NOT_RECORDED = { dontAddToUndoRedo: true };
@@ -256,7 +256,8 @@ class UndoHistory {
     if (this.lateStep && isWrittenApart()) return void this.lateStep.writes.push(write);
     const step = this.openStep ?? this.beginStep();
     step.writes.push(write);
-    this.redoSteps.length = 0;
+    // Who wants to see what there is to bring back looks into closed lines.
+    if (!isFolding(write)) this.redoSteps.length = 0;
     this.tell();
   }
 
@@ -280,6 +281,12 @@ class UndoHistory {
     this.canUndo.set(this.undoSteps.length > 0);
     this.canRedo.set(this.redoSteps.length > 0);
   }
+}
+
+function isFolding({ after = {}, isWhole }: RecordedWrite): boolean {
+  const isState = (name: string) => name === IS_COLLAPSED || name === PORTAL_EXPANDED_ZIB;
+  // Its time may stand in the map of times.
+  return !isWhole && Object.keys(after).every((path) => path.split(".").some(isState));
 }
 
 /** Brings the notes back to where they were before the step. */
