@@ -1,6 +1,7 @@
 import type { ReactElement } from "react";
 import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -41,8 +42,10 @@ function QuickAdd(): ReactElement {
     holdingKeys(async () => {
       if (!hasText) return;
       const today = await getTodaysDocument();
-      const added = today && (await pasteInsertText(text, today, { readsDates: true }));
-      if (!added) return void toast.error(translate("This could not be added to today's document."));
+      // The next undo is for the document on screen, and would take the thought back unseen.
+      const added =
+        today && (await undoHistory.apart("quickAdd", () => pasteInsertText(text, today, { readsDates: true })));
+      if (!added?.result) return void toast.error(translate("This could not be added to today's document."));
       setText("");
       await closePopup(false, false, LOOKUP);
       toast.success(translate("Added to today's document"), {
