@@ -261,6 +261,23 @@ test("after the day's new cards the user is asked about more, and whoever wants 
   await expect.poll(() => countTodaysCards("userA")).toBe(4);
 });
 
+test("cards that were left for later take no room of the new ones that the user wants besides", async () => {
+  const { open, write } = await openPractice();
+  const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
+  await coreUserSettings.newCardsPerDay.set(1);
+  await write(Array.from({ length: 12 }, (_, index) => ({ i: "m" as const, text: `${index} `, cId: `gap${index}` })));
+  await write("other", "answer");
+  const { next, queue } = open();
+  answer(await next(), GOOD);
+  await next();
+  queue.answerAboutExtraCards(true);
+  expect([await next(), queue.currentCard]).toEqual([undefined, { QueueType: "PracticeBuried", numCards: 10 }]);
+  queue.leaveSlide();
+  expect([await next(), queue.currentCard]).toEqual([undefined, { QueueType: "ExtraNewCards", numCards: 2 }]);
+  queue.answerAboutExtraCards(true);
+  expect(questionOf((await next())!)).toBe("other");
+});
+
 test("an exam that is left for today is no part of the day, and earns nothing by itself", async () => {
   const { createChildZib, open, write } = await openPractice();
   const { countTodaysCards } = await import("#client/cards/todays_cards.ts");

@@ -222,9 +222,17 @@ export class QueueController {
     if (slide?.QueueType !== "ExtraNewCards" && slide?.QueueType !== "ExtraStaleCards") return;
     const sort = slide.QueueType === "ExtraNewCards" ? "fresh" : "stale";
     this.extraCards = { ...extraCards, [sort]: 0 };
-    this.ports.answerAboutExtraCards?.(sort, isWanted ? slide.numCards : 0);
+    this.ports.answerAboutExtraCards?.(sort, isWanted ? slide.numCards + this.countLeftForLater(sort) : 0);
     this.mayHaveMore ||= isWanted;
     this.leaveSlide();
+  }
+
+  /** They keep their room in the day. Hidden ones and those of exams take none. */
+  private countLeftForLater(sort: keyof DayLimits): number {
+    const hiding = this.chain.withholding.find(({ slide }) => slide === "PrivateCards");
+    const isLimited = (item: CardItem) => !item.examDeck && !hiding?.isWithheld(item);
+    const isOfSort = ({ card }: CardItem) => (sort === "fresh" ? card.isNew() : card.isStale());
+    return this.allCardsInQueue().filter((item) => isLimited(item) && isOfSort(item)).length;
   }
 
   /** The exam's cards come again tomorrow. */
