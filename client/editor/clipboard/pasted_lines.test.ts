@@ -60,6 +60,13 @@ test.each([
   expect(await linesOfPaste(asText(text))).toEqual([{ key: [words], children: [] }]);
 });
 
+test.each(["(*the) dog and (*a) cat", '‘*foo’ or “*bar”, "*foo" or "*bar"', "/*a/ > /*b/", "H*+L !H*"])(
+  "a star before a word or a tone stays: %s",
+  async (text) => {
+    expect((await linesOfPaste(asText(text)))[0]!.key).toEqual([text]);
+  },
+);
+
 test.each([
   ["*.NET* is", [{ text: ".NET" }, " is"]],
   ["*/etc/hosts* is", [{ text: "/etc/hosts" }, " is"]],
@@ -67,6 +74,7 @@ test.each([
   ["*(a)* b", [{ text: "(a)" }, " b"]],
   ["cp **a** src", ["cp ", { text: "a" }, " src"]],
   ["H**2**O", ["H", { text: "2" }, "O"]],
+  ['**"a"** "*b*"', [{ text: '"a"' }, ' "', { text: "b" }, '"']],
 ])("stars that mark words do so when pasted, too: %s", async (text, key) => {
   expect((await linesOfPaste(asText(text)))[0]!.key).toMatchObject(key);
 });

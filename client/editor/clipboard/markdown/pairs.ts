@@ -70,12 +70,19 @@ export function emphasis(open: string, added: RichTextMarks): Rule {
     const isInWord = (sign === "_" || sign === "=") && (isWordSign(text[start - 1]) || isWordSign(text[end]));
     // "2*3*4" is a product.
     const isProduct = open === "*" && /[\w)]/.test(text[start - 1] ?? "") && /[\w(]/.test(text[end] ?? "");
+    // "H*+L !H*" has tones.
+    const isTone = open === "*" && /\w[+-]/.test((text[start - 1] ?? "") + text[from]);
+    const isOpening = isWordSign(text[end]) && beginsWord.test(text.slice(Math.max(0, closing - 2), closing));
     // Asked before the text is cut out: a line full of signs would be copied once for each.
-    if (closing === from || isInWord || isProduct || /\s/.test(text[from] + text[closing - 1])) return undefined;
+    if (closing === from || isInWord || isProduct || isTone || isOpening || /\s/.test(text[from] + text[closing - 1]))
+      return undefined;
     if (reading.options.isPasted && isOfCommand(text, open, from, closing)) return undefined;
     return { items: reading.inner(text.slice(from, closing), { ...marks, ...added }), end };
   };
 }
+
+/** In "(*the) dog and (*a) cat" the second star begins a word, as the first one does. */
+const beginsWord = /[([{“‘„«]$|(?:^|\s)["'/]$/;
 
 /** "'*.py' -o '*.js'" and "count(*), sum(*)" have the stars of patterns. In "*.NET* is" they mark a word. */
 function isOfCommand(text: string, open: string, from: number, closing: number): boolean {
