@@ -61,7 +61,7 @@ function withTypedSigns(text: string): string {
     .toLowerCase()
     // Accents that only help to read: neither Latin nor Greek ones. "й" and "ў" are letters of their own, and "≠" is "=" with U+0338.
     .replace(
-      /(?!(?<=[иу])\u0306|\u0338)(?<![a-zα-ω][\u0300-\u036f]*)[\u0300-\u036f]|[\u0653-\u0655\u0060]|\ufe0f/g,
+      /(?!(?<=[иу])\u0306|\u0338)(?<![\p{Script=Latin}α-ω][\u0300-\u036f]*)[\u0300-\u036f]|[\u0653-\u0655\u0060]|\ufe0f/gu,
       "",
     );
   return (

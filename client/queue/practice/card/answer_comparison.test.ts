@@ -7,6 +7,7 @@ import { gradeTypedAnswer } from "./typed_answer.ts";
 test.each<[string, string, Fuzziness, Verdict]>([
   ["Paris", " Paris ", "none", "match"],
   ["paris", "Paris", "none", "mismatch"],
+  ["k\u00e0", "ka\u0300", "none", "match"],
   ["paris", "Paris.", "fuzzy_match", "match"],
   ["uber das", "Über das", "fuzzy_match", "match-typos"],
   ["mitochondira", "Mitochondria", "fuzzy_match", "match-typos"],
@@ -44,6 +45,7 @@ test.each<[string, string, Fuzziness, Verdict]>([
   ["שלום", "שָׁלוֹם", "fuzzy_match", "match"],
   ["zolw", "żółw", "fuzzy_match", "match-typos"],
   ["ποτέ", "πότε", "fuzzy_match", "match-typos"],
+  ["dɔ́", "dɔ̀", "fuzzy_match", "match-typos"],
   ["１２月", "12月", "fuzzy_match", "match"],
   ["CO2", "CO₂", "fuzzy_match", "match"],
   ["5 ug", "5 µg", "fuzzy_match", "match"],
@@ -91,6 +93,7 @@ test.each([
   ["mitochondira", "mitochondria", "mitochond-ir-+ri+a"],
   ["cat", "dog", "-cat-+dog+"],
   ["blue", "white", "-blue-+white+"],
+  ["dɔ́zɛn", "dɔ̀zɛn", "d-ɔ́-+ɔ̀+zɛn"],
   ["cat", "car", "ca-t-+r+"],
   ["own DNA", "own DNA and ribosomes", "own DNA+ and ribosomes+"],
   ["", "Paris", "+Paris+"],

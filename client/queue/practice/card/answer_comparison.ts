@@ -8,7 +8,8 @@ import type { Fuzziness } from "../../queue_settings.ts";
 export type Verdict = "match" | "match-typos" | "mismatch";
 
 export function compareAnswers(typed: string, correct: string, fuzziness: Fuzziness): Verdict {
-  if (typed.trim() === correct.trim()) return "match";
+  // An accent may be a sign of its own.
+  if (typed.trim().normalize() === correct.trim().normalize()) return "match";
   if (fuzziness !== "fuzzy_match") return "mismatch";
   if (isSameAnswer(correct, typed)) return "match";
   const [spelt, wanted] = [withoutSlips(typed, correct), correct].map(withoutAccents);
@@ -29,7 +30,8 @@ function withoutSlips(typed: string, correct: string): string {
 const wholeWords = /[\p{L}\p{M}]+/gu;
 
 /** Of Latin and Greek letters: in other scripts they make other letters, or only help to read. */
-const withoutAccents = (text: string): string => text.normalize("NFD").replace(/(?<=[a-zα-ω])[\u0300-\u036f]+/gi, "");
+const withoutAccents = (text: string): string =>
+  text.normalize("NFD").replace(/(?<=[\p{Script=Latin}α-ω])[\u0300-\u036f]+/giu, "");
 
 /**
  * Two neighbours have changed places, or letters are missing or too many. Another letter makes another word: "abduction" is not
@@ -70,7 +72,13 @@ export function diffAnswers(typed: string, correct: string): DiffPart[] {
   return whole.filter(({ text }) => text !== "");
 }
 
-const charactersOf = (text: string): string[] => [...text.trim().normalize().replace(/\s+/g, " ")];
+/** Each with the accents above and below it. */
+const charactersOf = (text: string): string[] =>
+  text
+    .trim()
+    .normalize()
+    .replace(/\s+/g, " ")
+    .match(/.\p{M}*/gsu) ?? [];
 
 const SHORTEST_AGREEMENT = 3;
 
