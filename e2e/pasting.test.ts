@@ -124,7 +124,13 @@ test.each([
     "steps with code between them, and questions that begin elsewhere",
     `<p>So:</p><ol><li>a</li></ol><pre>1\n2</pre><ol start="2"><li>b</li></ol><h2>Exam</h2><ol start="21"><li>c</li><li value="30">d</li></ol>
     <h2>List</h2><ol><li>e<p>f</p></li><li></li><li>g</li></ol><h2>Letters</h2><ol start="3" type="a"><li>h</li></ol>`,
-    "\nSo:\n  (isListItem) a\n(isCode) 1\n2\n2. b\n(headingLevel:2) Exam\n  21. c\n  30. d\n(headingLevel:2) List\n  (isListItem) e\n    f\n  (isListItem) g\n(headingLevel:2) Letters\n  (isListItem) h",
+    "\nSo:\n  (isListItem) a\n(isCode) 1\n2\n2. b\n(headingLevel:2) Exam\n  21. c\n  30. d\n(headingLevel:2) List\n  (isListItem) e\n    f\n  (isListItem) g\n(headingLevel:2) Letters\n  c. h",
+  ],
+  [
+    "letters to which a text refers, unless the list here has the same",
+    `<p style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>a)</span>a</p><p style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>b)</span>b</p>
+    <p>c</p><ol><li>d<ol type="a"><li>e</li><li>f</li></ol></li></ol><p>g</p><ol><li style="list-style-type: upper-roman">h<ol><li>i</li></ol></li></ol>`,
+    "\na) a\nb) b\nc\n  (isListItem) d\n    (isListItem) e\n    (isListItem) f\ng\n  I. h\n    (isListItem) i",
   ],
   [
     "a list that was copied from its middle, and numbered paragraphs that a text parts",

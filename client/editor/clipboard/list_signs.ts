@@ -1,3 +1,4 @@
+import { listMarkerPrefix } from "#client/model/rich_text/list_markers.ts";
 import type { CopiedLine } from "./copied_lines.ts";
 
 /** What stands before an entry of a list, for patterns. It has no groups of its own. */
@@ -16,15 +17,31 @@ export function settleListSigns(
   signs: ReadonlyMap<CopiedLine, string>,
   { goesOnWithList = false } = {},
 ): void {
-  const levels = signs.size > 0 ? [lines] : [];
-  for (let level = levels.pop(); level; level = levels.pop()) {
+  const levels = signs.size > 0 ? [{ level: lines, listDepth: 1 }] : [];
+  for (let next = levels.pop(); next; next = levels.pop()) {
+    const { level, listDepth } = next;
     const own = level.map((line) => signs.get(line) ?? (line.kind?.isListItem ? "" : undefined));
     const words = signsThatAreWords(own, goesOnWithList && level === lines);
+    const keepsLetters = !showsLetters(own, listDepth);
     for (const [at, line] of level.entries()) {
-      if (own[at] && words[at]) putBack(own[at], line);
-      if (line.children.length > 0) levels.push(line.children);
+      if (own[at] && (words[at] || (keepsLetters && letterSign.test(own[at])))) putBack(own[at], line);
+      if (line.children.length > 0)
+        levels.push({ level: line.children, listDepth: line.kind?.isListItem ? listDepth + 1 : 1 });
     }
   }
+}
+
+/** Such as "b)", "(b)" and "IV." */
+const letterSign = /^\(?([a-z]+)[.)]$/i;
+
+/** Whether lists have the same letters here. A motion speaks of its "b)", which must not become a 2. */
+function showsLetters(signs: readonly (string | undefined)[], listDepth: number): boolean {
+  let place = 0;
+  return signs.every((sign) => {
+    place = sign === undefined ? 0 : place + 1;
+    const letters = letterSign.exec(sign ?? "")?.[1];
+    return !letters || `${letters.toUpperCase()}.` === listMarkerPrefix(place, listDepth);
+  });
 }
 
 function putBack(sign: string, line: CopiedLine): void {

@@ -1,4 +1,5 @@
 /** How pages and word processors write what HTML has no single element for. */
+import { listMarkerPrefix } from "#client/model/rich_text/list_markers.ts";
 import type { LatexElement, RichTextItem } from "#client/records/rich_text.ts";
 import { codeLanguageOf } from "#client/ui/code/code_languages.ts";
 import { formulaElement } from "../../formulas/latex_clozes.ts";
@@ -59,7 +60,7 @@ export interface ListItem {
   /** Counted from 1, where the item says it itself and its place in the page does not. */
   depth?: number;
   isNumbered?: boolean;
-  /** The number that stands before it, such as "3.", if it says that itself. */
+  /** The number or letter that stands before it, such as "3.", if it says that itself. */
   sign?: string;
   todo?: LineKind["todo"];
 }
@@ -72,7 +73,7 @@ export function listItemOf(element: HTMLElement, name: string): ListItem | undef
     const sign = [...element.querySelectorAll("span")].find(isListSign)?.textContent.trim();
     const depth = level ? Number(level) : Number.parseFloat(element.style.marginLeft);
     const isNumbered = numberOfItem.test(sign ?? "");
-    if (level || sign) return { depth, isNumbered, ...(/^\d+[.)]$/.test(sign ?? "") && { sign }) };
+    if (level || sign) return { depth, isNumbered, ...(/^(?:\d+|\(?[a-z]+)[.)]$/i.test(sign ?? "") && { sign }) };
   }
   if (name !== "LI") return undefined;
   const indent = /\bql-indent-(\d)/.exec(element.className)?.[1];
@@ -89,28 +90,45 @@ export function listItemOf(element: HTMLElement, name: string): ListItem | undef
 /** The number of the next item in a list that says its numbers. Others may have empty items, or show none at all. */
 export interface ListNumbers {
   next?: number;
+  kind: string;
 }
 
 /** `isCut`: its first items may not have been selected. */
 export function numbersOfList(list: HTMLElement, isCut: boolean): ListNumbers | undefined {
-  if (list.nodeName !== "OL" || list.hasAttribute("reversed") || hasOtherSigns(list)) return undefined;
+  // Some programs say it only of the items.
+  const kind = signKindOf(list.querySelector<HTMLElement>(":scope > li[style*=list-style-type]") ?? list);
+  if (list.nodeName !== "OL" || list.hasAttribute("reversed") || !kind) return undefined;
   const start = Number(list.getAttribute("start") ?? 1);
-  return start === 1 || isCut ? {} : { next: start };
+  return kind === "1" && (start === 1 || isCut) ? { kind } : { kind, next: start };
 }
 
-/** Such as "3." To be asked for each item, in their order. */
+/** Such as "3." and "c." To be asked for each item, in their order. */
 export function signInList(item: HTMLElement, numbers: ListNumbers): string | undefined {
   if (item.hasAttribute("value")) numbers.next = Number(item.getAttribute("value"));
   const number = numbers.next;
   if (number === undefined) return undefined;
   numbers.next = number + 1;
-  return number >= 0 && !hasOtherSigns(item) && !item.dataset.list ? `${number}.` : undefined;
+  const kind = item.style?.listStyleType ? signKindOf(item) : numbers.kind;
+  if (!kind || number < 0 || item.dataset.list) return undefined;
+  if (kind === "1" || number === 0) return `${number}.`;
+  const sign = listMarkerPrefix(number, /a/i.test(kind) ? 2 : 3);
+  return /[ai]/.test(kind) ? sign.toLowerCase() : sign;
 }
 
-/** Letters, or none. */
-function hasOtherSigns(element: HTMLElement): boolean {
+const signKinds: Record<string, string> = {
+  "lower-alpha": "a",
+  "lower-latin": "a",
+  "upper-alpha": "A",
+  "upper-latin": "A",
+  "lower-roman": "i",
+  "upper-roman": "I",
+};
+
+/** As the attribute `type` names them: 1, a, A, i and I. Nothing for other signs, or none. */
+function signKindOf(element: HTMLElement): string | undefined {
   const { listStyleType = "" } = element.style ?? {};
-  return /^[ai]$/i.test(element.getAttribute("type") ?? "") || !/^(?:|decimal.*|inherit|initial)$/.test(listStyleType);
+  if (!/^(?:|decimal.*|inherit|initial)$/.test(listStyleType)) return signKinds[listStyleType];
+  return /^[ai]$/i.exec(element.getAttribute("type") ?? "")?.[0] ?? "1";
 }
 
 /** Whether its rows hold data. Letters and old pages lay themselves out with tables. */
