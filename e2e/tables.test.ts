@@ -835,6 +835,12 @@ test("Enter at a box leads on, at the end of a row that is typed and behind a bl
   await expect.poll(ticks).toBe("false true true");
   await press(page, "ArrowUp", "Enter");
   await expect.poll(ticks).toBe("false false true");
+  // Who goes from box to box ticks them by it.
+  await page.getByText("Column 1").click();
+  await choose("Type", "Checkbox");
+  await press(page, "ArrowDown", "Enter", "Tab", "Enter");
+  // Where a number stood, there is a box as soon as it is ticked.
+  await expect.poll(ticks).toBe("true true false false true");
 });
 
 test("a column is named by keys from its name, where letters write over none of its cells, and by a double click", async () => {

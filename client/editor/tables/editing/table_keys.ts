@@ -164,11 +164,14 @@ export class TableKeys {
     this.tabbed = { to: place, fromColumn: this.firstColumnTyped(place), writtenColumn, isTicked: true };
   }
 
-  /** Enter would take the tick away that a blank has just set, or set one in a row that somebody types by Tab and Enter. */
+  /**
+   * Enter would take the tick away that a blank has just set, or set one in a row that somebody types by Tab and Enter. Who goes from
+   * box to box ticks them by it.
+   */
   private isBoxDone(place: CellPlace): boolean {
     const { isTicked = false, writtenColumn } = this.tabbed ?? {};
-    const isBox = columnKindOf(this.block.notes.typeOf(place)).content === "box";
-    return isTicked || (isBox && writtenColumn !== undefined);
+    const isBox = (columnId: string) => columnKindOf(this.block.notes.typeOf({ ...place, columnId })).content === "box";
+    return isTicked || (writtenColumn !== undefined && !isBox(writtenColumn) && isBox(place.columnId));
   }
 
   private firstOf(...columnIds: readonly (string | undefined)[]): string | undefined {
