@@ -653,8 +653,14 @@ test("several values of a cell are typed one behind the other, and one more Ente
   await press(page, "ArrowDown", "Enter", "Enter");
   await shown("Name|Column 1|Column 2", "|annbob|", "|bob*|", "||");
   // What was typed also stays for who goes on by a click.
+  const pressed = page.locator(".outline-table-body .outline-table-cell");
   await press(page, "eve");
-  await page.locator(".outline-table-body .outline-table-cell").first().click();
+  await pressed.first().click();
+  await shown("Name|Column 1|Column 2", "*|annbob|", "|eve|", "||");
+  // Where there is one, somebody may only have looked for another.
+  await pressed.nth(4).click();
+  await press(page, "ann");
+  await pressed.first().click();
   await shown("Name|Column 1|Column 2", "*|annbob|", "|eve|", "||");
 });
 

@@ -24,6 +24,7 @@ import { CheckMark } from "#client/ui/controls/checkbox.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlusIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { useEscapeHandler } from "#client/ui/popups/escape_handlers.ts";
 import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
@@ -134,12 +135,24 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
       cells.goOn?.(place!, isBack ? -1 : 1);
     }
   };
-  /** Typed words count wherever somebody goes on, like a day; only Escape gives them up. */
+  /** Typed words count wherever somebody goes on, like a day. */
   const leaveWith = (choice: Choice | undefined) => {
     const isMeant = query.trim() !== "" && choice && !("option" in choice && chosen.includes(choice.option._id));
     if (isMeant) void choose(choice);
     if (!isMeant || isMulti) onClose();
   };
+  /** Who has typed while a cell was filled, or for several, may only have looked: no value goes by a click. */
+  const onPressElsewhere = () => {
+    const isFilled = !isMulti && !typed && cells.textOf(place!).length > 0;
+    leaveWith(places.length > 1 || isFilled ? undefined : choices[marked.current]);
+  };
+  // In place of that of the popup, wherever in it the focus is.
+  useEscapeHandler(onClose);
+  // A press on the cell itself opens them anew, without what was typed.
+  useEffect(() => {
+    anchor.addEventListener("pointerdown", onClose);
+    return () => anchor.removeEventListener("pointerdown", onClose);
+  }, [anchor, onClose]);
   /** Behind typed words, the next ones are those of the cell below. Of several values, one more Enter ends the last. */
   const onEnter = (choice: Choice | undefined) => {
     const isEnd = active === NONE;
@@ -149,7 +162,6 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === "Escape") mark(NONE);
     const isAtEnd = event.key === "ArrowUp" ? active <= 0 : event.key === "ArrowDown" && active === choices.length - 1;
     const next = isAtEnd ? active : moveActiveIndex(event.key, active, choices.length);
     if (next !== undefined) mark(next);
@@ -191,12 +203,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
   };
 
   return (
-    <Popup
-      anchor={anchor}
-      onClose={() => leaveWith(choices[marked.current])}
-      aria-label={translate("Options")}
-      className="max-h-[350px]"
-    >
+    <Popup anchor={anchor} onClose={onPressElsewhere} aria-label={translate("Options")} className="max-h-[350px]">
       <div className="w-60">
         <div className="p-1.5">
           <TextField
