@@ -164,6 +164,7 @@ test.each([
     '<div style="font-family: Menlo, monospace; white-space: pre"><div><span>a</span> {</div><br><div>  b</div></div>',
     "\n(isCode) a {\n\n  b",
   ],
+  ["a mail without formatting", '<pre wrap="">Dear Ann,\n\na) b &amp; c\n</pre>', "\nDear Ann,\na) b & c"],
   [
     "code with numbered rows, and with a block for each row",
     `<table>${["a:", "\u00A0 b", "\n", "c"].map((row) => `<tr><td data-line-number="1"></td><td class="blob-code">${row}</td></tr>`).join("")}</table>

@@ -78,7 +78,7 @@ const isCodeMode = (mode: string) => !modesOfTexts.test(mode);
 /** The source of a Markdown file says more than the bare page around it. */
 function isMarkdownSource(text: string, html: string): boolean {
   const isMarkdown = /^(#{1,6} \S|```|[ \t]*[-*] \S.*\n[ \t]*[-*] \S|[ \t]*[-*] \[[ x]\] )/m.test(text);
-  return isMarkdown && !/<(h[1-6]|li|table|strong|b|em|a|code|pre|img)[\s>]|mso-list/i.test(html);
+  return isMarkdown && !/<(h[1-6]|li|table|strong|b|em|a|code|pre(?![^>]* wrap)|img)[\s>]|mso-list/i.test(html);
 }
 
 /** More lines than this are pasted after a question only. */

@@ -19,6 +19,7 @@ import {
   isButtonOfText,
   isEquation,
   isHidden,
+  isPlainLetter,
   isTableOfData,
   type ListNumbers,
   listItemOf,
@@ -196,6 +197,7 @@ class HtmlReader {
     if (inner.item?.todo === "done") inner.marks = without(inner.marks, RichTextMark.STRIKETHROUGH);
     const whiteSpace = element.style?.whiteSpace;
     if (whiteSpace) inner.keepsSpace = whiteSpace.startsWith("pre") || whiteSpace === "break-spaces";
+    else if (isPlainLetter(element)) inner.keepsSpace = true;
     return inner;
   }
 

@@ -179,6 +179,9 @@ function codeCellsIn(table: HTMLElement): HTMLTableCellElement[] | undefined {
 
 const ROW_OF_CODE = 'div, [style*="display: block"]';
 
+/** Mail programs show what came without formatting in such an element. */
+export const isPlainLetter = (element: HTMLElement) => element.matches("pre[wrap]");
+
 /** The rows of a block of code; nothing for an element that is none. */
 export function codeOf(element: HTMLElement, name: string): { rows: string[]; language: string } | undefined {
   const table = name === "TABLE" ? element : name === "PRE" ? element.querySelector("table") : null;
@@ -188,7 +191,9 @@ export function codeOf(element: HTMLElement, name: string): { rows: string[]; la
     return { rows: rowsOfCode(texts.join("\n")), language: languageOf(element) };
   }
   const keepsRows = element.style?.whiteSpace === "pre";
-  const isCode = name === "PRE" || (keepsRows && (name === "CODE" || /monospace/.test(element.style.fontFamily)));
+  const isCode =
+    (name === "PRE" && !isPlainLetter(element)) ||
+    (keepsRows && (name === "CODE" || /monospace/.test(element.style.fontFamily)));
   if (!isCode || name === "SPAN") return undefined;
   // Chat programs put the name of its language and buttons above it.
   const [program, ...others] = element.querySelectorAll('code[class*="language-"]');
