@@ -623,6 +623,21 @@ test("what a document only names goes out with no more than its name, until the 
   expect(await zibs().findOneAsync(_id)).toMatchObject({ key: person.key, value: ["PIN 1234"], srcZibId: idOf("y") });
 });
 
+test("who is named by a cell of a table whose rows have no names keeps that name", async () => {
+  const { onlyName } = await import("./named_notes.ts");
+  const line = note(idOf("6"), { key: ["Daughter of ", to(idOf("7"))] });
+  const column = note(idOf("8"), { key: ["Mother"], applied_powerups: { [BuiltInPowerupCode.Slot]: { v: true } } });
+  const row = note(idOf("9"), { key: [] });
+  const cell = note(idOf("7"), { parent: row._id, key: [to(column._id)], value: ["Anna"] });
+  const named = [onlyName(column as never), onlyName(row as never), onlyName(cell as never, { isInValue: true })];
+  await backups.mergeBackup(await backupOf({ zib: [line, ...named] }), owner);
+  const { findZibsByField } = await import("#client/model/zib/zib_lookup.ts");
+  const [arrived] = await findZibsByField(owner, ZibFieldKeys.SRC_ZIB_ID, line._id);
+  const { loadReferencedZibs } = await import("#client/model/rich_text/plain_text.ts");
+  await loadReferencedZibs(arrived!.key, owner);
+  expect(arrived!.getKeyAsString()).toBe("Daughter of Anna");
+});
+
 test("goals and schedulers come along where no note was, and later only the reminders of new notes", async () => {
   const { getSettingsCollection } = await import("#client/storage/documents/settings_stores.ts");
   const scheduler = { _id: idOf("k"), name: "Mine", schedulerType: "fsrs", targetRetention: 0.93 };

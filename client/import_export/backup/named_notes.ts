@@ -13,7 +13,7 @@ import { isRecord } from "#client/runtime/values/records.ts";
  * the note itself fills it.
  */
 
-const { DailyDocument, Document, SuperPrivate, UsedAsTag } = BuiltInPowerupCode;
+const { DailyDocument, Document, Slot, SuperPrivate, UsedAsTag } = BuiltInPowerupCode;
 const {
   ALIASES,
   APPLIED_POWERUPS,
@@ -27,6 +27,7 @@ const {
   SRC_ZIB_C,
   SRC_ZIB_ID,
   TYPE,
+  VALUE,
 } = ZibFieldKeys;
 
 const NAMED = "name:";
@@ -35,7 +36,7 @@ const keptFields = new Set<string>([
   ...Object.values(SyncFieldKeys),
 ]);
 /** Where it shows as what, and by what an import knows it. */
-const keptPowerups = new Set<string>([DailyDocument, Document, SuperPrivate, UsedAsTag]);
+const keptPowerups = new Set<string>([DailyDocument, Document, Slot, SuperPrivate, UsedAsTag]);
 const keptSlots = [
   `${DailyDocument}_`,
   `${UsedAsTag}_`,
@@ -49,13 +50,15 @@ export const sourceOfNamed = (source: string): string =>
   source.startsWith(NAMED) ? source.slice(NAMED.length) : source;
 export const namedSource = (source: string): string => NAMED + source;
 
-export function onlyName(document: StoredDocument): StoredDocument {
+/** `isInValue`: for a cell that is called by what it holds. */
+export function onlyName(document: StoredDocument, { isInValue = false } = {}): StoredDocument {
   const note = document as ZibDocument;
   const kept = Object.fromEntries(Object.entries(note).filter(([field]) => keptFields.has(field))) as ZibDocument;
   const isDay = note[APPLIED_POWERUPS]?.[DailyDocument]?.v;
   return {
     ...kept,
     [KEY]: withoutFiles(note[KEY]),
+    ...(isInValue && { [VALUE]: withoutFiles(note[VALUE]) }),
     [APPLIED_POWERUPS]: entriesOf(note[APPLIED_POWERUPS], (code) => keptPowerups.has(code)),
     [POWERUP_SLOTS]: entriesOf(note[POWERUP_SLOTS], (key) => keptSlots.some((start) => key.startsWith(start))),
     ...(isDay && { [SINGLETON_KEY]: note[SINGLETON_KEY] }),

@@ -8,6 +8,7 @@ import {
 } from "#client/model/files/stored_files.ts";
 import { withoutErasedItems } from "#client/model/payloads/erased_items.ts";
 import type { ExportDepth } from "#client/model/references/export_closure.ts";
+import { standsForItsRow } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -70,13 +71,13 @@ export async function writeJsonBackup({
         memberText(stripText ? withoutTexts(pages, name) : pages, head, { files, words }),
       );
     if (document) {
-      const { zibs, isOnlyNamed } = await collectExportZibs(document);
+      const { zibs, isOnlyNamed, cellsWithNames } = await collectExportZibs(document);
       const stored = documentsOf(
         knowledgeBaseId,
         "quanta",
         zibs.map(({ _id }) => _id),
       );
-      await write("zib", withoutPrivateParts(stored, isOnlyNamed, cutImages));
+      await write("zib", withoutPrivateParts(stored, { isOnlyNamed, cellsWithNames }, cutImages));
       await write("cards", cardsOf(zibs.filter(({ _id }) => !isOnlyNamed(_id))));
     } else {
       await write("zib", pagesOf(knowledgeBaseId, "quanta"));
@@ -135,24 +136,36 @@ export async function writeJsonBackup({
   }
 }
 
+interface ExportedZibs {
+  zibs: ZibObject[];
+  isOnlyNamed(id: string): boolean;
+  /** In tables whose rows have none. */
+  cellsWithNames: ReadonlySet<string>;
+}
+
 /** All that has to travel along with a document. */
-async function collectExportZibs(document: ZibObject) {
+async function collectExportZibs(document: ZibObject): Promise<ExportedZibs> {
   const handled = new Map<string, ExportDepth>();
   const zibs = new Map<string, ZibObject>();
   for (const zib of [document, ...(await document.allDescendantsAsync())]) {
     for (const needed of await zib.allZibNeededForExporting(handled)) zibs.set(needed._id, needed);
   }
-  return { zibs: [...zibs.values()], isOnlyNamed: (id: string) => handled.get(id) === "name" };
+  return {
+    zibs: [...zibs.values()],
+    isOnlyNamed: (id: string) => handled.get(id) === "name",
+    cellsWithNames: new Set([...zibs.values()].filter(standsForItsRow).map(({ _id }) => _id)),
+  };
 }
 
 /** A named note may be somebody's phone number, and what was erased from a canvas or cut off from an image a password. */
 async function* withoutPrivateParts(
   pages: AsyncIterable<StoredDocument[]>,
-  isOnlyNamed: (id: string) => boolean,
+  { isOnlyNamed, cellsWithNames }: Pick<ExportedZibs, "isOnlyNamed" | "cellsWithNames">,
   cutImages: CutImages,
 ): AsyncGenerator<StoredDocument[]> {
-  for await (const page of pages)
-    yield cutImages.lookIn(page.map((each) => (isOnlyNamed(each._id) ? onlyName(each) : withoutErasedItems(each))));
+  const seenPart = (each: StoredDocument) =>
+    isOnlyNamed(each._id) ? onlyName(each, { isInValue: cellsWithNames.has(each._id) }) : withoutErasedItems(each);
+  for await (const page of pages) yield cutImages.lookIn(page.map(seenPart));
 }
 
 async function* withoutTexts(pages: AsyncIterable<StoredDocument[]>, name: string): AsyncGenerator<StoredDocument[]> {

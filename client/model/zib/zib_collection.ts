@@ -95,7 +95,7 @@ provide(zibTexts, {
  * The rows of a pasted table have no names: who refers to a person there has found the cell with the name. Its key is the column. The
  * notes in a cell of options or days may not be in memory.
  */
-function standsForItsRow(zib: ZibObject): boolean {
+export function standsForItsRow(zib: ZibObject): boolean {
   const row = mayStandForItsRow(zib) && zib.parentZib({ fields: { [ZibFieldKeys.KEY]: 1 } });
   return !!row && !row.key?.length && !!zib.getSlotThisRepresentsId();
 }
