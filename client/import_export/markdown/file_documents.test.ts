@@ -59,7 +59,7 @@ test("a file that comes again brings only its new lines, which stand where they 
   ];
   await importDay(`${start}\n\n${end}`, "Wed");
   const { id, lines } = await importDay(
-    `${start}\n- ran\n\n# Noon\n\n- woke\n\n${end.replace("$x$", "$y$\n- $x$")}\n- slept`,
+    `${start.replace("- woke", "- alarm\n- woke")}\n- ran\n\n# Noon\n\n- woke\n\n${end.replace("$x$", "$y$\n- $x$")}\n- slept`,
     "Wednesday",
   );
   expect(lines.map(({ text }) => text)).toContain("Evening");
@@ -69,7 +69,7 @@ test("a file that comes again brings only its new lines, which stand where they 
       (await zib.childrenZibAsync()).map(async (line) => [line.getKeyAsString(), ...(await textsBelow(line))]),
     );
   expect(await textsBelow(day)).toEqual([
-    ["Morning", ["woke", ["at six"]], ["woke"], ["ran"]],
+    ["Morning", ["alarm"], ["woke", ["at six"]], ["woke"], ["ran"]],
     ["Noon", ["woke"]],
     ["Evening", ["Tom was late"], ["A"], ["y"], ["x"], ["slept"]],
   ]);

@@ -26,8 +26,8 @@ export interface ArrivingLine {
 export type LinePlace = { id: string; orderKey?: undefined } | { id?: undefined; orderKey: string };
 
 /**
- * Lines that stand together go on doing so: behind the known line that they follow, or at the end. Their own keys would mix them
- * with those that are here.
+ * Lines that stand together go on doing so: behind the known line that they follow, else before the first known one, or at the end where
+ * none is known. Their own keys would mix them with those that are here.
  */
 export function placeLines(known: readonly KnownLine[], arriving: readonly ArrivingLine[]): LinePlace[] {
   const taken = new Set(arriving.map(({ id }) => id));
@@ -37,7 +37,8 @@ export function placeLines(known: readonly KnownLine[], arriving: readonly Arriv
 
   const knownIds = new Set(known.map(({ i }) => i));
   const behind = new Map<string | undefined, number[]>();
-  let previous: string | undefined;
+  const first = ids.find((id) => id !== undefined && knownIds.has(id));
+  let previous = (first === undefined ? known.at(-1) : known[known.findIndex(({ i }) => i === first) - 1])?.i;
   for (const [at, id] of ids.entries()) {
     if (id === undefined) listAt(behind, previous).push(at);
     else if (knownIds.has(id)) previous = id;
@@ -49,13 +50,10 @@ export function placeLines(known: readonly KnownLine[], arriving: readonly Arriv
       places[at] = { orderKey: keys[i]! };
     });
   };
-  const atEnd = behind.get(undefined) ?? [];
-  for (const [i, line] of known.entries()) {
-    const isLast = i === known.length - 1;
-    const lines = [...(behind.get(line.i) ?? []), ...(isLast ? atEnd : [])];
-    if (lines.length > 0) place(lines, line.f, known[i + 1]?.f);
+  for (const [i, line] of [undefined, ...known].entries()) {
+    const lines = behind.get(line?.i);
+    if (lines) place(lines, line?.f, known[i]?.f);
   }
-  if (known.length === 0) place(atEnd, undefined, undefined);
   return places;
 }
 
