@@ -127,6 +127,7 @@ test("Markdown hides nothing from other programs", () => {
   expect(markdownFormatter.formatText({ text, isPortal: false }, 0, "", options)).toBe(
     "- \\<div> is a tag, 1 < 2, f\\[a](b), \\<!-- \\&copy; R&D, 2\\*3\\*4=24, \\$PATH:$HOME, a \\` sign\n",
   );
+  expect(format(markdownFormatter, [["* 1871, + 1949"], ["+ 1949"]])).toContain("- \\* 1871, + 1949\n- \\+ 1949\n");
   const code = [{ i: "m", text: "a\n\tb", code: true }] as const;
   const line = { text: code, isPortal: false, kind: { codeLanguage: "" } };
   expect(markdownFormatter.formatText(line, 0, "", options)).toBe("-   ```\n    a\n    \tb\n    ```\n");
@@ -163,6 +164,7 @@ test.each([
   "Cell :: unit ;; (a <> b) << c",
   "\\(x\\)",
   "TODO ☐",
+  "* 3.2.1871",
 ])("Markdown leaves the signs of a text as they are: %j", async (text) => {
   const written = [text, "after"].map((each) =>
     markdownFormatter.formatText({ text: [each], isPortal: false }, 0, "", options),

@@ -134,7 +134,7 @@ function markdownSigns({ kind = {} }: ExportedLine): string {
 }
 
 /** Makes something else of a line that begins with it. */
-const lineSign = /^(?=(?:#{1,6}|>|\[[ xX]?\])(?:\s|$)|-[- ]*-\s*$|`{3}|~{3}|\|.*\|$|\$\$$)/;
+const lineSign = /^(?=(?:#{1,6}|[>*+-]|\[[ xX]?\])(?:\s|$)|-[- ]*-\s*$|`{3}|~{3}|\|.*\|$|\$\$$)/;
 /** The same, but no backslash can stand before a word. A rule of a table would be left out. */
 const lineWord = /^(?=(?:TODO|DOING|DONE|[☐☑☒])(?:\s|$)|(?=.*--)[-|:\s]*\|[-|:\s]*$)/;
 /** Says nothing, and keeps apart what would mean something together. */
