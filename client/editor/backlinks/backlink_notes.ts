@@ -63,6 +63,10 @@ export class BacklinkNotes {
         if (!this.isOwnPortal(portalId)) return notes.isClosed(zibId, portalId);
         return !this.opened.has(zibId) && notes.look(zibId, zibId).hasChildren;
       },
+      lacksLines: (zibId, portalId) => {
+        if (!this.isOwnPortal(portalId)) return notes.lacksLines?.(zibId, portalId) ?? false;
+        return this.opened.has(zibId) && (notes.lacksLines?.(zibId, zibId) ?? false);
+      },
       shownChildren: (zibId, portalId) => {
         if (zibId === this.rootId) return [...this.idsByHome.keys()].map((home) => this.portalOf(home));
         if (!this.isOwnPortal(portalId)) return notes.shownChildren(zibId, portalId);

@@ -373,11 +373,17 @@ export class ZibNotes implements NotesPort {
   }
 
   lacksLines(zibId: string, portalId: string): boolean {
-    const view = this.view(zibId, portalId);
-    if (!view || view.type === ZibType.PORTAL) return false;
-    if (view.getIsCollapsed() || !view.anyChildrenThatAreVisibleInEditor()) return false;
-    const { zibIds, areAll } = this.allChildren(zibId);
-    return !areAll || zibIds.some((id) => this.lacksLines(id, portalId));
+    // Grows while it is gone through: outlines from imports can be deeper than calls may nest.
+    const open = new Set([zibId]);
+    for (const id of open) {
+      const view = this.view(id, portalId);
+      if (!view || view.type === ZibType.PORTAL) continue;
+      if (view.getIsCollapsed() || !view.anyChildrenThatAreVisibleInEditor()) continue;
+      const { zibIds, areAll } = this.allChildren(id);
+      if (!areAll) return true;
+      for (const child of zibIds) open.add(child);
+    }
+    return false;
   }
 
   valuesOutOfSight(zibId: string): string[] {

@@ -32,6 +32,8 @@ export class TreeSync {
   /** Zibs that seemed to be elsewhere. Most are where the user has moved them by the time everything is written. */
   private readonly misplaced = new Set<string>();
   private running: Promise<void> | undefined;
+  /** What is being read below these lines. */
+  private readonly reading = new Map<EditorTreeNode, Promise<void>>();
   private hasStarted = false;
   /** The lines that come and go now do so by the hand of another window. */
   isFromElsewhere = false;
@@ -180,7 +182,7 @@ export class TreeSync {
     });
     for (const node of added) {
       if (node.nodeType === EditorNodeType.PORTAL) void this.fill(node);
-      else this.readMissing(node);
+      else void this.readMissing(node);
     }
   }
 
@@ -194,9 +196,17 @@ export class TreeSync {
    * For a line that begins to show others: it was closed, or stood in a document that this window has not opened. What is read comes
    * into the tree by itself.
    */
-  private readMissing({ zibId, portalId }: EditorTreeNode): void {
+  private async readMissing(node: EditorTreeNode): Promise<void> {
     const { notes } = this.parts;
-    if (notes.lacksLines?.(zibId, portalId)) void notes.load(zibId, portalId);
+    const { zibId, portalId } = node;
+    if (this.isDisposed || !notes.lacksLines?.(zibId, portalId)) return;
+    let above: EditorTreeNode | undefined = node;
+    while (above && !this.reading.has(above)) above = above.parentNode;
+    // Most come with what is being read. One that was moved there meanwhile need not.
+    if (above) return this.reading.get(above)!.then(() => this.readMissing(node));
+    const read = notes.load(zibId, portalId).finally(() => this.reading.delete(node));
+    this.reading.set(node, read);
+    await read;
   }
 
   /** Answers whether the node was in the tree. */
@@ -209,7 +219,7 @@ export class TreeSync {
     if (!tree.has(parent)) return false;
     const portalId = contextBelow(parent);
     const before = parent.childrenNodes;
-    if (before.length === 0) this.readMissing(parent);
+    if (before.length === 0) void this.readMissing(parent);
     const after = this.parts.grower.readChildren(parent);
     const isSame = (node: EditorTreeNode, zibId: string) => node.zibId === zibId && this.hasRightType(node);
     const most = Math.min(before.length, after.length);
