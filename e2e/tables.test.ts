@@ -662,6 +662,13 @@ test("several values of a cell are typed one behind the other, and one more Ente
   await press(page, "ann");
   await pressed.first().click();
   await shown("Name|Column 1|Column 2", "*|annbob|", "|eve|", "||");
+  // A double click opens one list: in another below it, the next Enter would choose the former value again.
+  await page.locator(".outline-table-option", { hasText: "eve" }).dblclick();
+  await press(page, "bob");
+  const fields = page.getByPlaceholder("Find or create an option");
+  await expect.poll(() => fields.evaluateAll((all) => all.map((each) => each.matches(":focus")))).toEqual([true]);
+  await press(page, "Enter");
+  await shown("Name|Column 1|Column 2", "|annbob|", "|bob|", "|*|");
 });
 
 test("values are chosen where their note stands, and stand there as their column says", async () => {

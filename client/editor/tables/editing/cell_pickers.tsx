@@ -13,7 +13,7 @@ import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts
 import { SelectSourceType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { DayPopup } from "#client/ui/pickers/day_popup.tsx";
-import type { CellPlace } from "../cell_places.ts";
+import { type CellPlace, isSamePlace } from "../cell_places.ts";
 import { soundQuestion } from "../needs.ts";
 import { chooseNote } from "../note_question.ts";
 import type { ChosenCells } from "./chosen_cells.ts";
@@ -29,17 +29,33 @@ export function openPicker(cells: ChosenCells, places: readonly CellPlace[], anc
 
 type OpenPicker = (cells: ChosenCells, places: readonly CellPlace[], anchor: HTMLElement, typed: string) => void;
 
+interface OpenedPicker {
+  place: CellPlace;
+  /** It got the keys. */
+  focused: HTMLElement;
+  close(): void;
+}
+/** By what they stand beside: a press on that closes none. */
+const opened = new WeakMap<HTMLElement, OpenedPicker>();
+
 const openBeside =
   (Picker: ComponentType<PickerProps>): OpenPicker =>
   (cells, places, anchor, typed) => {
+    const before = opened.get(anchor);
+    const isAgain = !typed && before?.focused.isConnected && isSamePlace(before.place, places[0]);
+    // A double click means one. Of two on each other, the lower one would bring the old value back.
+    if (isAgain) return before.focused.focus();
+    before?.close();
     const { show, remove } = mountView();
     const close = () => {
+      opened.delete(anchor);
       // The next key may wait already, and is for the table.
       flushSync(() => show(null));
       remove();
       cells.left?.(places[0]!);
     };
     flushSync(() => show(<Picker {...{ cells, places, anchor, typed }} onClose={close} />));
+    opened.set(anchor, { place: places[0]!, focused: document.activeElement as HTMLElement, close });
   };
 
 const pickers: Readonly<Record<ColumnKind["content"], OpenPicker | undefined>> = {
