@@ -10,7 +10,13 @@ import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
-import { EmbeddedSearchKind, FieldLocation, SearchPortalViewType, ZibType } from "#client/records/stored_codes.ts";
+import {
+  EmbeddedSearchKind,
+  FieldLocation,
+  FieldType,
+  SearchPortalViewType,
+  ZibType,
+} from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { docxFormatter } from "./docx_formatter.ts";
@@ -84,20 +90,23 @@ test("details of a card are no answers", async () => {
   expect(title!.children[0]!.children.map(({ kind }) => !!kind?.isCardItem)).toEqual([true, false]);
 });
 
-test("a table says what no line says, and leads to rows and lines in files of their own", async () => {
+test("a table says what no line says, with its options as words, and leads to rows and lines in files of their own", async () => {
   const { Slot, UsedAsTag, SearchPortal } = BuiltInPowerupCode;
   const having = (code: string) => ({ applied_powerups: { [code]: { v: true } } });
   const to = (_id: string) => ({ i: "q", _id }) as const;
   const row = { type_parents: { tag: { t: true } } };
-  const outline = "doc\n  table\n  r1\n    c1\n  r2\n    c2\nother\n  Part\ntag\n  Price\n  See";
+  const outline =
+    "doc\n  table\n  r1\n    c1\n    c3\n  r2\n    c2\nother\n  Part\ntag\n  Price\n  See\n  Kind\n    Hut";
   const zib = await openOutline(outline, {
     tag: having(UsedAsTag),
     Price: having(Slot),
     See: { ...having(Slot), [ZibFieldKeys.GENERATE_CARDS_FOR_COLUMN]: "forward" },
+    Kind: { ...having(Slot), [ZibFieldKeys.FIELD_TYPE]: FieldType.SINGLE_SELECT },
     r1: row,
     r2: row,
     c1: { key: [to("Price")], value: ["3"] },
     c2: { key: [to("See")], value: [to("Part")] },
+    c3: { key: [to("Kind")], value: [to("Hut")] },
   });
   const knowledgeBaseId = zib("doc").owner;
   await zib("table").setViewType(SearchPortalViewType.TABLE);
@@ -113,10 +122,11 @@ test("a table says what no line says, and leads to rows and lines in files of th
       places.placeOf(id) ? `other.md#${places.placeOf(id)!.name}` : files.includes(id) ? `${id}.md` : undefined;
     return formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId, places, addressOfZib });
   };
-  const lines = "- r1 #tag\n    - [[Price]]: 3\n- r2 #tag\n    - [[See]] >> [Part](other.md#^line-1)\n";
+  const lines =
+    "- r1 #tag\n    - [[Price]]: 3\n    - [[Kind]]: [[Hut]]\n- r2 #tag\n    - [[See]] >> [Part](other.md#^line-1)\n";
   expect(await write()).toBe(`# doc\n\n${lines}`);
   expect(await write("r1")).toBe(
-    "# doc\n\n- table\n\n| Name | Price | See |\n| --- | --- | --- |\n| [r1](r1.md) | 3 |  |\n| r2 |  | [Part](other.md#^line-1) |\n\n- r2 #tag\n    - [[See]] >> [Part](other.md#^line-1)\n",
+    "# doc\n\n- table\n\n| Name | Price | See | Kind |\n| --- | --- | --- | --- |\n| [r1](r1.md) | 3 |  | Hut |\n| r2 |  | [Part](other.md#^line-1) |  |\n\n- r2 #tag\n    - [[See]] >> [Part](other.md#^line-1)\n",
   );
 });
 

@@ -5,6 +5,7 @@ import { cardDirectionOf, formatOfZib, kindOfLook } from "#client/editor/outline
 import { calendarEventInfoOf } from "#client/model/daily/calendar_events.ts";
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { isUnseenValue } from "#client/model/properties/property_places.ts";
+import { isNoteProperty, isSelectProperty } from "#client/model/properties/property_writing.ts";
 import {
   isRichTextDrawingItem,
   isRichTextImageItem,
@@ -288,7 +289,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
       // Read back, its rows would be there twice.
       if (formatter.hasCards && (await standsInLines(zib, isLine))) return "";
       const rows: RichText[][] = [];
-      for (const cells of withLinkedRows(zib, textsOfTable(zib), hasFile)) {
+      for (const cells of withLinkedRows(zib, withWordsOfOptions(zib), hasFile)) {
         for (const cell of cells) {
           await loadReferencedZibs(cell, options.knowledgeBaseId);
           await options.places?.findIn(cell);
@@ -377,6 +378,16 @@ async function standsInLines(table: ZibObject, isLine: (zib: ZibObject) => Promi
     if (isHidden || !(await isLine(row))) return false;
   }
   return rows.length > 0;
+}
+
+/** No file has a line for an option of a table. A link to it would lead nowhere, or be another page once it is read back. */
+function withWordsOfOptions(table: ZibObject): RichText[][] {
+  const columns = getTableData(table)?.visible ?? [];
+  const haveOptions = columns.map((column) => isSelectProperty(column) && !isNoteProperty(column));
+  const wordsOf = (cell: RichText) => [RichTextStore.toString(cell, { knowledgeBaseId: table.owner })];
+  return textsOfTable(table).map((cells, at) =>
+    cells.map((cell, i) => (at > 0 && haveOptions[i] && cell.length > 0 ? wordsOf(cell) : cell)),
+  );
 }
 
 /** The names of rows that have files lead there. */
