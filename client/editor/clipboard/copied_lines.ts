@@ -206,7 +206,7 @@ function readTable(rows: unknown): TableRowText[] | undefined {
     }));
 }
 
-function readKind({ clozesOff, sidePicture, tags, table, task, ...kind }: Record<string, unknown>): LineKind {
+function readKind({ clozesOff, sidePicture, sources, tags, table, task, ...kind }: Record<string, unknown>): LineKind {
   const rows = readTable(table);
   const fields = Object.entries(kind).filter(
     ([name, held]) => typeof held === typesOfCopiedKind[name as keyof LineKind],
@@ -218,6 +218,7 @@ function readKind({ clozesOff, sidePicture, tags, table, task, ...kind }: Record
     ...(task !== undefined && { task: readTask(task) }),
     ...(Array.isArray(clozesOff) && { clozesOff: clozesOff.filter((id) => typeof id === "string") }),
     ...(isRichText(sidePicture) && { sidePicture }),
+    ...(Array.isArray(sources) && { sources: sources.filter((id) => typeof id === "string") }),
     ...(named.length > 0 && { tags: named.map(({ id, name }) => (typeof id === "string" ? { id, name } : { name })) }),
   };
 }

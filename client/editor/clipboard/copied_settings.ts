@@ -1,7 +1,9 @@
 import { clozeIdsOfZib } from "#client/model/payloads/cover_clozes.ts";
+import { getZibIdsFromRichText } from "#client/model/rich_text/zib_references.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { parseRecurrence } from "#client/model/todos/recurrence.ts";
 import type { TaskPriority } from "#client/model/todos/tasks.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
@@ -64,11 +66,13 @@ export function settingsOf(zib: ZibObject): LineSettings {
 function documentSettingsOf(zib: ZibObject): LineSettings {
   if (!zib.isTaggedAsDocument() || zib.hasPowerup(DailyDocument)) return {};
   const icon = zib.getPowerupProperty(Document, BulletIcon);
+  const sources = getZibIdsFromRichText(zib.getSourcesRichText());
   return {
     isDocument: true,
     ...(zib.isExplicitFolder() && { isFolder: true }),
     ...(icon && { icon }),
     ...(zib[IS_COLLAPSED] && { isFolded: true }),
+    ...(sources.length > 0 && { sources }),
   };
 }
 
@@ -112,9 +116,10 @@ export async function applySettings(zib: ZibObject, settings: LineSettings): Pro
 }
 
 /** Open until the lines in it are there. */
-async function makeDocument(zib: ZibObject, { icon, isFolder }: LineSettings): Promise<void> {
+async function makeDocument(zib: ZibObject, { icon, isFolder, sources }: LineSettings): Promise<void> {
   await zib.setIsDocument(true);
   if (icon) await zib.setPowerupProperty(Document, BulletIcon, [icon]);
   if (isFolder) await zib.setIsFolder(true);
+  if (sources) await zib.setSources(await getZibCollection(zib.owner).findManyAsync(sources));
   await zib.update({ [IS_COLLAPSED]: false });
 }

@@ -23,6 +23,8 @@ export interface LineSettings {
   icon?: string;
   /** Of a document: what stands in it is out of sight. */
   isFolded?: boolean;
+  /** Of a document: the ids of its sources. Another knowledge base lacks them. */
+  sources?: string[];
   /** The line itself, where it is a quotation from a source. */
   passageId?: string;
 }

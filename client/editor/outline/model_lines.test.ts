@@ -845,7 +845,7 @@ test("a copied question keeps its options and the right one among them, and a ca
   expect([question.hasOptions, option.isRightOption, callout.calloutIcon]).toEqual([true, true, "!"]);
 });
 
-test("a copy has the lines and values of its original, once, and is a folder with documents like that", async () => {
+test("a copy has the lines and values of its original, once, and is a folder with documents like that, with their sources", async () => {
   setCurrentKnowledgeBaseId(zib("doc").owner);
   const tag = await createZib(zib("doc").owner, { key: ["Meeting"] });
   const slot = await tag.createSlotForTag();
@@ -855,6 +855,7 @@ test("a copy has the lines and values of its original, once, and is a folder wit
   await zib("b").setIsFolder(true);
   await createChildZib(await createChildZib(zib("b"), { key: ["b1"] }), { key: ["b2"] });
   await zib("b").childrenZibLazy()[0].setIsDocument(true);
+  await zib("b").childrenZibLazy()[0].addSource(zib("c"));
   await shown();
   const isFolded = async () => (await shown()).replace("|", "").endsWith("\nb\n  b1");
 
@@ -870,6 +871,7 @@ test("a copy has the lines and values of its original, once, and is a folder wit
   const documents = (folder: ZibObject) => [folder, ...folder.childrenZibLazy()].map(settingsOf);
   expect([textsBelow(a).toSorted(), a.typeParentIds()]).toEqual([textsBelow(zib("a")).toSorted(), [tag._id]]);
   expect([textsBelow(b), documents(b)]).toEqual([["b1", "b2"], documents(zib("b"))]);
+  expect(b.childrenZibLazy()[0].getSources()).toEqual([zib("c")]);
   // In another knowledge base no column says that nobody is asked for it.
   const value = a.childrenZibLazy().find((line) => line.getSlotThisRepresentsId() === slot._id)!;
   expect(settingsOf(value).direction).toBe("none");
