@@ -14,7 +14,7 @@ import {
   withText,
 } from "#client/model/rich_text/elements.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
-import { listMarkerKind } from "#client/model/rich_text/list_markers.ts";
+import { listMarkerKind, listMarkerPrefix } from "#client/model/rich_text/list_markers.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
   hintMarks,
@@ -104,7 +104,8 @@ function linesOfRows(rows: readonly RichText[][], options: FormatOptions): strin
 
 /** As the clipboard writes it for other programs. */
 const todoSign = ({ kind }: ExportedLine) => (kind?.todo ? (kind.todo === "done" ? "[x] " : "[ ] ") : "");
-const numberSign = ({ number }: ExportedLine) => (number ? `${number}. ` : "");
+/** As on screen: a text may speak of its "B". */
+const listSign = ({ number, listDepth = 1 }: ExportedLine) => (number ? `${listMarkerPrefix(number, listDepth)} ` : "");
 
 export const textFormatter: TreeFormatter = {
   fileFormat: "txt",
@@ -112,7 +113,7 @@ export const textFormatter: TreeFormatter = {
   formatText(line, depth, childrenText, options) {
     const own = line.isPortal
       ? PORTAL_EXPORT_MARKER
-      : numberSign(line) + todoSign(line) + RichTextStore.toString(line.text, options);
+      : listSign(line) + todoSign(line) + RichTextStore.toString(line.text, options);
     const before = indent(4 * depth);
     return `${before}${own.replaceAll("\n", `\n${before}`)}\n${childrenText}`;
   },
@@ -399,7 +400,7 @@ export const opmlFormatter: TreeFormatter = {
   formatText(line, depth, childrenText, { knowledgeBaseId }) {
     const own = line.isPortal
       ? PORTAL_EXPORT_MARKER
-      : numberSign(line) +
+      : listSign(line) +
         todoSign(line) +
         RichTextStore.toMarkdown(line.text, { knowledgeBaseId, useStandardItalics: true });
     const attribute = `text="${replaceOPMLSpecialCharacters(own)}"`;
