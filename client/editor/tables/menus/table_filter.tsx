@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from "react";
+import { flushSync } from "react-dom";
 import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import { QueryBuilder } from "#client/editor/query_builder/query_builder.tsx";
 import { useQueryWriting } from "#client/editor/query_builder/use_query_writing.ts";
@@ -9,10 +10,24 @@ import { Popup } from "#client/ui/popups/popup.tsx";
 import type { TableBlock } from "../table_block.ts";
 import { storedFilter, writeFilter } from "./stored_filter.ts";
 
+/** What got the keys in the filter that a button has opened. */
+const opened = new WeakMap<HTMLElement, HTMLElement>();
+
 /** Which rows are shown, by conditions about the columns. */
 export function openTableFilter(block: TableBlock, anchor: HTMLElement): void {
+  // A double click means one. Another one below it would go on from the former filter.
+  const before = opened.get(anchor);
+  if (before?.isConnected) {
+    before.focus();
+    return;
+  }
   const { show, remove } = mountView();
-  show(<TableFilter block={block} anchor={anchor} onClose={remove} />);
+  const close = () => {
+    opened.delete(anchor);
+    remove();
+  };
+  flushSync(() => show(<TableFilter block={block} anchor={anchor} onClose={close} />));
+  opened.set(anchor, document.activeElement as HTMLElement);
 }
 
 function TableFilter(props: { block: TableBlock; anchor: HTMLElement; onClose(): void }): ReactElement {
