@@ -104,7 +104,7 @@ test("files fill the pages that links have made, which stay where they are folde
   const { makeFileDocuments } = await import("./file_documents.ts");
   const { createZib } = await import("#client/model/zib/new_zib.ts");
   const [puddle, own, topics, plan] = await Promise.all(
-    ["puddle", "Own", "Topics", "Work/Plan"].map((name) => createZib(owner, { key: [name] })),
+    ["puddle", "Own", "Topics", "Work/Plan", "Rain/Puddle"].map((name) => createZib(owner, { key: [name] })),
   );
   await model.flush();
   await (await import("#client/search/index_upkeep.ts")).prepareSearchIndex(owner);

@@ -60,9 +60,11 @@ const namesIn = (path: string) =>
     .split(/[\\/]/)
     .filter((name) => name !== "" && name !== ".");
 
-/** Links may say in which folder a file is: "Methods/Funnel". */
+/** Links may say in which folder a file is: "Methods/Funnel". Most have its name alone. */
 const namesInLinks = (path: string) =>
-  namesIn(path).map((_, i, names) => names.slice(i).join("/").trim().toLowerCase());
+  namesIn(path)
+    .map((_, i, names) => names.slice(i).join("/").trim().toLowerCase())
+    .toReversed();
 
 /** By their names in small letters, what links to these files have made before the files came. */
 export async function findEmptyNotes(
