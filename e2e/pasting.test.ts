@@ -164,7 +164,11 @@ test.each([
     '<div style="font-family: Menlo, monospace; white-space: pre"><div><span>a</span> {</div><br><div>  b</div></div>',
     "\n(isCode) a {\n\n  b",
   ],
-  ["a mail without formatting", '<pre wrap="">Dear Ann,\n\na) b &amp; c\n</pre>', "\nDear Ann,\na) b & c"],
+  [
+    "a mail without formatting, with its subject",
+    '<h3>Roof</h3><pre wrap="">Dear Ann,\n\na) b &amp; c\n</pre>',
+    "\n(headingLevel:3) Roof\n  Dear Ann,\n  a) b & c",
+  ],
   [
     "code with numbered rows, and with a block for each row",
     `<table>${["a:", "\u00A0 b", "\n", "c"].map((row) => `<tr><td data-line-number="1"></td><td class="blob-code">${row}</td></tr>`).join("")}</table>
@@ -266,6 +270,12 @@ test.each<[name: string, keys: string[], entries: Record<string, string>, lines:
     ["End"],
     { "text/plain": "# a\n  b", "text/html": "<div>no</div>", "vscode-editor-data": '{"mode":"python"}' },
     "\none two\n(isCode) # a\n  b!",
+  ],
+  [
+    "a mail without formatting",
+    ["End", "Enter"],
+    { "text/plain": "a:\n- b\n> c", "text/html": '<pre wrap="">a:\n- b\n&gt; c</pre>' },
+    "\none two\na:\n  b\n(isQuote) c!",
   ],
 ])("pasted into a line with text: %s", async (_, keys, entries, lines) => {
   await page.evaluate(() => window.outlinePage.show("doc\n  one two"));

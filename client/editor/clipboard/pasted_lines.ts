@@ -66,7 +66,7 @@ function readClipboardPayload({ text, html, entries }: Paste): ClipboardPayload 
     const mode = /"mode":\s*"([^"]*)"/.exec(ofEditor)?.[1] ?? "";
     return { text, ...(isCodeMode(mode) && { codeLanguage: codeLanguageOf(mode) ?? "" }) };
   }
-  if (!html.trim() || isMarkdownSource(text, html)) return { text };
+  if (!html.trim() || (text.trim() && isPlainLetter(html)) || isMarkdownSource(text, html)) return { text };
   return { text, html: withPicturesOfRtf(html, entries["text/rtf"] ?? "") };
 }
 
@@ -75,10 +75,13 @@ const modesOfTexts = /^(?:markdown|md|mdx|quarto|plaintext|git-commit|restructur
 /** Whether an editor of code takes it for a program, and not for a text or a table. */
 const isCodeMode = (mode: string) => !modesOfTexts.test(mode);
 
+/** Of a mail that came without formatting, the signs of its lists and quotes stand in its text. */
+const isPlainLetter = (html: string) => /<pre[^>]* wrap/i.test(html) && !/<(h[1-6]|li|table|img)[\s>]/i.test(html);
+
 /** The source of a Markdown file says more than the bare page around it. */
 function isMarkdownSource(text: string, html: string): boolean {
   const isMarkdown = /^(#{1,6} \S|```|[ \t]*[-*] \S.*\n[ \t]*[-*] \S|[ \t]*[-*] \[[ x]\] )/m.test(text);
-  return isMarkdown && !/<(h[1-6]|li|table|strong|b|em|a|code|pre(?![^>]* wrap)|img)[\s>]|mso-list/i.test(html);
+  return isMarkdown && !/<(h[1-6]|li|table|strong|b|em|a|code|pre|img)[\s>]|mso-list/i.test(html);
 }
 
 /** More lines than this are pasted after a question only. */
