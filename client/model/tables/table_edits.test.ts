@@ -26,7 +26,7 @@ import {
   setTableSort,
   valueFromText,
 } from "./table_edits.ts";
-import { autofillOptionBudget, cellsWithOption, optionsForCells, removeOption } from "./table_options.ts";
+import { autofillOptionBudget, cellsWithOption, optionsForCells, removeOption, renameOption } from "./table_options.ts";
 import { mergeTwinCells } from "./twin_cells.ts";
 
 beforeEach(() => {
@@ -331,6 +331,21 @@ test("an option that is removed leaves all cells, but not the sentences of other
   );
   expect(values).toEqual([0, 0, 1]);
   expect(zib("other").value).toHaveLength(2);
+});
+
+test("an option that gets the name of another one becomes one with it", async () => {
+  const { table, column, row, zib } = await openTable();
+  const columnId = column("2")._id;
+  await setColumnType(zib(columnId), FieldType.MULTI_SELECT);
+  const names = async () => (await zib(columnId).childrenZibAsync()).map((option) => option.getKeyAsString());
+  const [first, second] = await zib(columnId).childrenZibAsync();
+  const text = [first!, second!].flatMap(RichTextStore.createRichTextWithSingleReference);
+  await writeCells(table(), [{ rowId: row(1)._id, columnId, text }]);
+  const before = await names();
+  await renameOption(second!, first!.getKeyAsString());
+  expect(await names()).toEqual(before.toSpliced(1, 1));
+  expect(await cellsWithOption(zib(first!._id))).toHaveLength(2);
+  expect((await row(1).getSlotChildAsync(columnId))?.value).toHaveLength(1);
 });
 
 test("lines in a cell are copied with its column, and go along to where the cell is pasted", async () => {

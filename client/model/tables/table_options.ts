@@ -52,6 +52,21 @@ export async function createOption(parent: ZibObject, column: ZibObject, name: s
   return made;
 }
 
+/** With the name of another one, it becomes one with that: a filter would find the rows of only one of them. */
+export function renameOption(option: ZibObject, name: string): Promise<void> {
+  return writeGuarantee("renameOption", async () => {
+    const parent = await option.parentZibAsync();
+    await parent?.childrenZibAsync();
+    const twin =
+      parent && optionsBelow(parent).find((each) => each._id !== option._id && each.getKeyAsString() === name);
+    if (!twin) return void (await option.update({ [KEY]: [name] }));
+    const cells = await cellsWithOption(option);
+    const withBoth = cells.filter(({ value = [] }) => getZibIdsFromRichText(value).includes(twin._id));
+    await takeFromCells(withBoth, new Set([option._id]));
+    await twin.mergeAll([option], { askAboutValues: false });
+  });
+}
+
 /** To the place of another one, which makes room. */
 export function moveOption(option: ZibObject, target: ZibObject): Promise<void> {
   return writeGuarantee("moveOption", async () => {
@@ -72,14 +87,18 @@ export async function cellsWithOption(option: ZibObject): Promise<ZibObject[]> {
   return [...new Set(cells)];
 }
 
+async function takeFromCells(cells: readonly ZibObject[], optionIds: ReadonlySet<string>): Promise<void> {
+  for (const cell of cells) {
+    const rest = (cell.value ?? []).filter((item) => !isRichTextZibReferenceItem(item) || !optionIds.has(item._id));
+    await cell.update({ [VALUE]: rest });
+  }
+}
+
 /** With the options below it, and from all cells. */
 export function removeOption(option: ZibObject): Promise<void> {
   return writeGuarantee("removeOption", async () => {
     const ids = new Set([option, ...(await option.allDescendantsAsync())].map(({ _id }) => _id));
-    for (const cell of await cellsWithOption(option)) {
-      const rest = (cell.value ?? []).filter((item) => !isRichTextZibReferenceItem(item) || !ids.has(item._id));
-      await cell.update({ [VALUE]: rest });
-    }
+    await takeFromCells(await cellsWithOption(option), ids);
     await removeZibs([option], RemoveReason.EDITOR_REMOVE_IN_RANGE, { skipLargeDeletionConfirmation: true });
   });
 }

@@ -194,6 +194,8 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     // It was only looked for.
     marked.current = NONE;
     const changed = () => {
+      // Another one may have taken its place.
+      setChosen(chosenByAll());
       redraw((count) => count + 1);
       field.current?.focus();
     };

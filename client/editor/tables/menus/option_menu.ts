@@ -1,8 +1,7 @@
 import { askForText } from "#client/editor/line/text_question.tsx";
-import { cellsWithOption, removeOption } from "#client/model/tables/table_options.ts";
+import { cellsWithOption, removeOption, renameOption } from "#client/model/tables/table_options.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { HighlightColorNumbers } from "#client/records/highlight_colors.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
@@ -20,7 +19,7 @@ export function optionMenu(
   const rename = async () => {
     const before = option.getKeyAsString();
     const name = await askForText({ anchor: anchor.getBoundingClientRect(), label: translate("Name"), before });
-    if (name && name !== before) write("renameOption", () => option.update({ [ZibFieldKeys.KEY]: [name] }));
+    if (name && name !== before) write("renameOption", () => renameOption(option, name));
   };
   const remove = async () => {
     const cells = await cellsWithOption(option);
