@@ -26,6 +26,12 @@ test("other programs see what is done, where a formula is, and the rows of code"
   expect(linesToHtml(lines)).toBe("<ul><li>[x] a $x^2$</li><li><pre><code>if\n  b</code></pre></li></ul>");
 });
 
+test("the name of a picture's file is no word of a copied text", () => {
+  const picture = { i: "i", url: "a", title: "IMG_7.jpg" } as const;
+  const lines = [["one weekend", picture], [picture]].map((key): CopiedLine => ({ key, children: [] }));
+  expect(linesToText(lines)).toBe("- one weekend\n- IMG_7.jpg");
+});
+
 test("other programs get the numbers of numbered lines", () => {
   const line = (text: string, isListItem: boolean): CopiedLine => ({ key: [text], kind: { isListItem }, children: [] });
   const lines = [line("a", true), line("b\nc", true), line("d", false), line("e", true)];

@@ -1,4 +1,5 @@
 import { listMarkerKind } from "#client/model/rich_text/list_markers.ts";
+import { textForOthers } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import { withCommas } from "#client/model/tables/table_data.ts";
@@ -35,7 +36,7 @@ function* writtenLines(lines: readonly CopiedLine[], depth = 0): Generator<Writt
   for (const line of lines.flatMap(rowsAsLines)) {
     number = line.kind?.isListItem ? number + 1 : 0;
     const sign = number ? `${number}. ` : line.kind?.hasNoBullet ? "" : "- ";
-    const text = RichTextStore.toString(wholeTextOf(line), { latexDelimiters: true, pinsAsSeen: true });
+    const text = textForOthers(wholeTextOf(line), { latexDelimiters: true, pinsAsSeen: true });
     yield { depth, sign, todoSign: todoSignOf(line), rows: text.split("\n"), dates: datesOf(line) };
     yield* writtenLines(line.children, depth + 1);
   }

@@ -15,6 +15,7 @@ import {
 } from "#client/model/rich_text/elements.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
 import { listMarkerKind, listMarkerPrefix } from "#client/model/rich_text/list_markers.ts";
+import { textForOthers } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
   hintMarks,
@@ -98,7 +99,7 @@ const isBlank = (text: string) => text.trim() === "";
 
 /** For formats that know no tables: a line for each row. */
 function linesOfRows(rows: readonly RichText[][], options: FormatOptions): string[] {
-  const lines = rows.map((cells) => cells.map((cell) => RichTextStore.toString(cell, options).replaceAll("\n", " ")));
+  const lines = rows.map((cells) => cells.map((cell) => textForOthers(cell, options).replaceAll("\n", " ")));
   return lines.filter((cells) => cells.some((cell) => cell !== "")).map((cells) => cells.join(" | "));
 }
 
@@ -113,7 +114,7 @@ export const textFormatter: TreeFormatter = {
   formatText(line, depth, childrenText, options) {
     const own = line.isPortal
       ? PORTAL_EXPORT_MARKER
-      : listSign(line) + todoSign(line) + RichTextStore.toString(line.text, options);
+      : listSign(line) + todoSign(line) + textForOthers(line.text, options);
     const before = indent(4 * depth);
     return `${before}${own.replaceAll("\n", `\n${before}`)}\n${childrenText}`;
   },

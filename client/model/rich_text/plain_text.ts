@@ -56,6 +56,12 @@ export function wordsOf(element: TextElement): string {
 export const toStringWithoutMedia = (richText: RichText | null | undefined, options: ToStringOptions = {}): string =>
   richTextToString(richText, { ...options, excludeImages: true, excludeAudio: true });
 
+/** For other programs. Beside words, a picture would only leave the name of its file there, at the end of one. */
+export function textForOthers(richText: RichText, options: ToStringOptions): string {
+  const words = toStringWithoutMedia(richText, options);
+  return words.trim() ? words : richTextToString(richText, options);
+}
+
 /** The id. The same note may also stand there by another of its names, or as a pin. */
 export const keyOfName = ({ _id, aliasId, pin }: ZibElement): string =>
   [_id, aliasId, pin && "pin"].filter(Boolean).join(" ");

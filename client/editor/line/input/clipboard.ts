@@ -1,7 +1,7 @@
 import { drawnOn, textsOn, withStrokes } from "#client/model/payloads/copied_drawings.ts";
 import { isRichTextDrawingItem } from "#client/model/rich_text/elements.ts";
 import { toHTML } from "#client/model/rich_text/html.ts";
-import { namesOfReferences, richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { namesOfReferences, richTextToString, textForOthers } from "#client/model/rich_text/plain_text.ts";
 import {
   hintMarks,
   type RichText,
@@ -55,7 +55,7 @@ function copySelection(line: LineEditor, event: ClipboardEvent, isCut = false): 
   if (!event.clipboardData || !selection || selection.isCollapsed()) return false;
   const selected = linearEditorTextToRichText(itemsAtRange(line.core, selection));
   const richText = withStrokes(selected, currentKnowledgeBaseId());
-  event.clipboardData.setData("text/plain", richTextToString(richText, { latexDelimiters: true, pinsAsSeen: true }));
+  event.clipboardData.setData("text/plain", textForOthers(richText, { latexDelimiters: true, pinsAsSeen: true }));
   const cutFrom = isCut ? line.inputs.place?.text?.noteId() : undefined;
   event.clipboardData.setData("text/html", richTextToClipboardHtml(richText, cutFrom));
   copiedImages().copyAlong(event.clipboardData);
