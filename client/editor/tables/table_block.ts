@@ -248,7 +248,9 @@ export class TableBlock implements OutlineBlock {
 
   selectRows(first: string, last = first): void {
     const { columns } = this.notes.grid;
-    this.select({ rowId: last, columnId: columns.at(-1)! }, { rowId: first, columnId: columns[0]! });
+    this.withoutScrolling(() =>
+      this.select({ rowId: last, columnId: columns.at(-1)! }, { rowId: first, columnId: columns[0]! }),
+    );
   }
 
   /** Adds a row to those that are selected as a whole, or takes it out again. */
@@ -272,12 +274,14 @@ export class TableBlock implements OutlineBlock {
       this.select(place);
       return;
     }
-    this.outline.focus.focusInBlock(this.place.node, keyOfPlace(place), {
-      type: FocusPropsType.SelectedRange,
-      isTableSelection: true,
-      anchorCell: keyOfPlace({ rowId: last, columnId: columns[0]! }),
-      chosenRows,
-    });
+    this.withoutScrolling(() =>
+      this.outline.focus.focusInBlock(this.place.node, keyOfPlace(place), {
+        type: FocusPropsType.SelectedRange,
+        isTableSelection: true,
+        anchorCell: keyOfPlace({ rowId: last, columnId: columns[0]! }),
+        chosenRows,
+      }),
+    );
   }
 
   selectColumn(columnId: string): void {
@@ -302,8 +306,13 @@ export class TableBlock implements OutlineBlock {
   }
 
   typeUnderPointer(place: CellPlace): void {
+    this.withoutScrolling(() => this.type(place, { isCellText: true }));
+  }
+
+  /** What is pressed is in sight already. Of a row that is selected by its handle, the last column may not be. */
+  private withoutScrolling(act: () => void): void {
     this.isUnderPointer = true;
-    this.type(place, { isCellText: true });
+    act();
     this.isUnderPointer = false;
   }
 
