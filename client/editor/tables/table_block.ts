@@ -82,6 +82,8 @@ export class TableBlock implements OutlineBlock {
   private isUnderPointer = false;
   private isReplacing = false;
   private typedForList: string | undefined;
+  /** Where the selected rows begin. */
+  private topRow = 0;
 
   constructor(readonly place: BlockPlace) {
     const { element, node, outline } = place;
@@ -387,8 +389,9 @@ export class TableBlock implements OutlineBlock {
       this.hold(false);
       view.keptRow = undefined;
       view.showSelected(grid, undefined, undefined);
-      // Its row or column is gone, by undo or in another window.
-      if (focus && notes.data && grid.rows.length > 0 && grid.columns.length > 0) this.selectNear(focus.place);
+      // Its row or column is gone, by undo or in another window. What stood below has come there.
+      if (focus && notes.data && grid.rows.length > 0 && grid.columns.length > 0)
+        this.withoutScrolling(() => this.selectNear(focus.place, this.topRow));
       return;
     }
     this.hold(true);
@@ -412,6 +415,7 @@ export class TableBlock implements OutlineBlock {
     else if (hasMoved && this.live instanceof LiveCell && FocusManager.isRestoringFocusFromGlobalUndoRedo())
       this.live.showUndone();
     const { range } = this;
+    this.topRow = range?.top ?? 0;
     const { chosenRows } = this;
     view.showSelected(grid, range, place, chosenRows);
     if (focus.isTyping) return;
@@ -449,10 +453,10 @@ export class TableBlock implements OutlineBlock {
     if (isNew) this.view.redrawRows();
   }
 
-  private selectNear({ rowId, columnId }: CellPlace): void {
+  private selectNear({ rowId, columnId }: CellPlace, row = Number.POSITIVE_INFINITY): void {
     const { rows, columns } = this.notes.grid;
     // The header is no row of cells any more.
-    const nearest = rowId === this.notes.data!.tag._id ? rows[0]! : rows.at(-1)!;
+    const nearest = rowId === this.notes.data!.tag._id ? rows[0]! : rows[Math.min(row, rows.length - 1)]!;
     this.select({
       rowId: rows.includes(rowId) ? rowId : nearest,
       columnId: columns.includes(columnId) ? columnId : columns[0]!,
