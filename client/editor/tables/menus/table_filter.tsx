@@ -17,7 +17,8 @@ const opened = new WeakMap<HTMLElement, HTMLElement>();
 export function openTableFilter(block: TableBlock, anchor: HTMLElement): void {
   // A double click means one. Another one below it would go on from the former filter.
   const before = opened.get(anchor);
-  if (before?.isConnected) {
+  if (before) {
+    // It may have gone with its condition.
     before.focus();
     return;
   }
