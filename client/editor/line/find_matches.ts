@@ -73,11 +73,11 @@ const inLowerCase = (text: string): string => text.toLowerCase();
 
 /**
  * "schon" is another word than "schön", and "lata" than "łata". Printed quotes and the like mean themselves only if they were typed.
- * Signs without words always do: where "'" becomes a stress mark, "kʼa" and ‘go’ stay.
+ * Signs without words and numbers always do: where "'" becomes a stress mark, "kʼa" and ‘go’ stay.
  */
 function foldForReplacing(query: string, inCase: (text: string) => string): (text: string) => string {
   // In small letters, "İ" has a dot too many.
   const exact = (text: string) => inCase(text).normalize("NFD").replaceAll("i\u0307", "i");
   const fold = (text: string) => exact(text).replace(/[^ıłøđðæ]+/g, foldTypedSigns);
-  return /\p{L}/u.test(query) && fold(query) === exact(query) ? fold : exact;
+  return /[\p{L}\p{N}]/u.test(query) && fold(query) === exact(query) ? fold : exact;
 }
