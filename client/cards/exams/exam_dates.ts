@@ -100,11 +100,15 @@ async function planExam(deck: ZibObject, examDate: Date, config: ExamConfig, rea
 const inTurn = ({ _id, owner }: ZibObject, work: () => Promise<void>): Promise<void> =>
   withLock(`cardsOfExam:${owner}:${_id}`, work);
 
-/** The deck is studied like any other again, and its cards come back when they would have without the exam. */
-export async function removeExamDate(deck: ZibObject): Promise<void> {
-  await writeGuarantee("removeExamDate", { pauseUndoRedo: true }, async () => {
+/**
+ * The deck is studied like any other again, and its cards come back when they would have without the exam. `pauseUndoRedo`: nobody
+ * has asked for it.
+ */
+export async function removeExamDate(deck: ZibObject, { pauseUndoRedo = false } = {}): Promise<void> {
+  await writeGuarantee("removeExamDate", { pauseUndoRedo }, async () => {
     await clearExam(deck);
     await deck.setDeckStatus(DeckStatus.Active, true);
+    if (!pauseUndoRedo) followExam(deck);
   });
   await waitUntilFinishedAllWriteGuarantees("removeExamDate");
   await inTurn(deck, async () => {
@@ -248,7 +252,7 @@ const hasHeardOfOthersSinceExam = (owner: string, examDate: number | Date): bool
 export async function removePassedExamDate(deck: ZibObject): Promise<boolean> {
   const examDate = deck.getExamDate();
   if (!examDate || !isExamDatePassed(deck) || !hasHeardOfOthersSinceExam(deck.owner, examDate)) return false;
-  await removeExamDate(deck);
+  await removeExamDate(deck, { pauseUndoRedo: true });
   await recentlyPassedExamDateDecks.setNested(
     deck._id,
     { examDate: examDate.getTime(), timeRemovedAt: currentTimeMs() },

@@ -124,8 +124,15 @@ test("cards that two dates of an exam have moved come back when they would have 
     await exams.setExamDateForDeck(deck, inDays(days), normalizeExamConfig({}, inDays(days)));
     expect((await datesOf(deck)).every((time) => time < inDays(days).getTime())).toBe(true);
   }
+  const planned = await datesOf(deck);
   await exams.removeExamDate(deck);
   expect(await datesOf(deck)).toEqual(before);
+  const { undoHistory } = await import("#client/model/undo/undo_history.ts");
+  await undoHistory.undo();
+  await expect.poll(() => datesOf(deck)).toEqual(planned);
+  expect(deck.getDeckStatus()).toBe(DeckStatus.UpcomingExam);
+  await undoHistory.redo();
+  await expect.poll(() => datesOf(deck)).toEqual(before);
 });
 
 test("cards of an exam on some documents get free when its deck is deleted", async () => {
