@@ -576,6 +576,19 @@ test("all notes can be searched by name, and a deleted one comes back there by t
   await field.fill("");
 });
 
+test("a double click makes one document", async () => {
+  const page = await application.window();
+  const rows = page.locator("aside [data-row]");
+  await rows.getByText("All notes").waitFor();
+  const before = await rows.allTextContents();
+  await rows.getByText("New document", { exact: true }).dblclick({ delay: 60 });
+  await untilNewDocument(page);
+  await page.keyboard.type("Honey");
+  await rows.getByText("Honey").waitFor();
+  const added = (await rows.allTextContents()).filter((text) => !before.includes(text) || text === "Untitled");
+  expect(added).toEqual(["Honey", ...before.filter((text) => text === "Untitled")]);
+});
+
 test("on a phone a document keeps to its room when the keyboard takes half of it", async () => {
   const page = await application.window();
   await writeDocument(page, "Shopping", "Bread");

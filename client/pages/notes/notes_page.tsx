@@ -243,7 +243,10 @@ function NewDocumentButton({ shortcut, textClass }: { shortcut?: string; textCla
       startEnhancer={PlusIcon}
       shortcut={shortcut}
       aria-label={label}
-      onClick={() => void startDocument()}
+      // A double click means one document, too.
+      onClick={({ detail }) => {
+        if (detail < 2) void startDocument();
+      }}
     >
       <span className={textClass}>{label}</span>
     </Button>

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type MouseEvent, type ReactElement, useEffect, useRef, useState } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { useContributions } from "#client/plugins/host/contributions.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -108,7 +108,9 @@ function PluginButtons(): ReactElement {
   );
 }
 
-function startFromButton(): void {
+function startFromButton({ detail }: MouseEvent): void {
+  // A double click means one document, too.
+  if (detail > 1) return;
   void startDocument();
   void recordUsage(Trackables.createDocumentFromButton);
 }

@@ -160,7 +160,8 @@ function FloatingToolbarButton({ action, outline }: OutlineProps & { action: Ins
         className={buttonLook}
         onClick={(event) => {
           event.stopPropagation();
-          void action.insert(outline);
+          // A double click means one table, too.
+          if (event.detail < 2) void action.insert(outline);
         }}
       >
         <ActionIcon size={16} />

@@ -83,7 +83,9 @@ function CreateDocumentButton({ folder }: { folder: ZibObject }): ReactElement {
     <button
       type="button"
       className={`flex items-center gap-1.5 text-ui zq-clr-content-tertiary transition hover:zq-clr-content-primary ${look}`}
-      onClick={({ shiftKey }) => {
+      onClick={({ detail, shiftKey }) => {
+        // A double click means one document, too.
+        if (detail > 1) return;
         void recordUsage(Trackables.AddDocumentToFolder);
         void startDocument({ folder, inNewPane: shiftKey });
       }}
