@@ -411,6 +411,13 @@ test("what stands below closed lines is copied along before it was read, also wh
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain("verse");
   await press(page, "Control+v");
   await expect.poll(lines).toEqual(["start", "one", "  verse", "one", "one", "  verse", "two"]);
+  // Without what was deleted since.
+  await page.locator(".outline-text", { hasText: "one" }).nth(1).click();
+  await press(page, "Control+ArrowDown", "ArrowDown", "Shift+ArrowDown", "Backspace");
+  await expect.poll(lines).toEqual(["start", "one", "  verse", "one", "one", "  verse", "two"]);
+  await page.locator(".outline-text", { hasText: "one" }).nth(1).click();
+  await press(page, "Shift+ArrowDown", "Control+c", "End", "Control+v");
+  await expect.poll(lines).toEqual(["start", "one", "  verse", "one", "one", "one", "  verse", "two"]);
 });
 
 test("of a cut line only the words come into code and into fields, and a message says that it stays", async () => {

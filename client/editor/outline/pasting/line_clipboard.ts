@@ -32,8 +32,8 @@ interface CopiedLines {
   /** Of each selected line. A portal or a column stands for those in it. */
   lines: CopiedLine[][];
   origin: LineOrigin;
-  /** Lines that were cut stay where they are until they are pasted, and then move. */
-  cutId?: string;
+  /** No other copy has it, also of the same lines. Those that were cut stay where they are until they are pasted, and then move. */
+  copyId: string;
 }
 
 /** The latest copy that was asked for twice, as it was first and then. A paste that was pressed in between has waited with the first. */
@@ -51,7 +51,7 @@ export class LineClipboard {
     data: DataTransfer,
     isCut = false,
     finish?: (data: DataTransfer) => void,
-    cutId = generateId(),
+    copyId = generateId(),
   ): void {
     if (nodes.length === 0) return;
     const { notes, texts, tree } = this.parts;
@@ -66,12 +66,11 @@ export class LineClipboard {
     };
     const lines = nodes.map((node) => this.copiedLines([node], reading));
     const unread = this.isCopyingAgain ? [] : reading.unread;
-    const copied: CopiedLines = { lines, origin: originOf(lines.flat(), notes.knowledgeBaseId) };
+    const copied: CopiedLines = { lines, origin: originOf(lines.flat(), notes.knowledgeBaseId), copyId };
     if (isCut) {
-      copied.cutId = cutId;
       const zibIds = nodes.map((node) => node.zibId);
       waitingCut.mark({
-        id: cutId,
+        id: copyId,
         zibIds,
         portalId: nodes[0].portalId,
         knowledgeBaseId: notes.knowledgeBaseId,
@@ -80,7 +79,7 @@ export class LineClipboard {
     const json = JSON.stringify(copied);
     data.setData(COPIED_LINES, json);
     const again = (next: DataTransfer) => {
-      this.copy(nodes, next, isCut, finish, cutId);
+      this.copy(nodes, next, isCut, finish, copyId);
       askedTwice = { first: json, whole: next.getData(COPIED_LINES) };
     };
     if (unread.length > 0) void this.copyAgainWith(unread, again);
@@ -355,7 +354,7 @@ export function isPlainWords({ text, html }: LinePaste): boolean {
 }
 
 /** Answers are some only among answers, wherever they are pasted. */
-export function readCopied(json: string | undefined): CopiedLines | undefined {
+export function readCopied(json: string | undefined): Omit<CopiedLines, "copyId"> | undefined {
   const withoutCard = (line: CopiedLine): CopiedLine =>
     line.kind?.isCardItem ? { ...line, kind: { ...line.kind, isCardItem: false } } : line;
   try {
