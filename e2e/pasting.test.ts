@@ -272,6 +272,27 @@ test.each<[name: string, keys: string[], entries: Record<string, string>, lines:
     "\none two\n(isCode) # a\n  b!",
   ],
   [
+    "a program whose rows go on below",
+    ["End", "Enter"],
+    { "text/plain": "a:\n  - b", "text/html": '<pre class="box wrap">a:\n  - b</pre>' },
+    "\none two\n(isCode) a:\n  - b!",
+  ],
+  [
+    "letters of a list that was copied from its middle",
+    ["End", "Enter"],
+    { "text/plain": "b\nc", "text/html": '<ol type="a"><li>b</li><li>c</li></ol>' },
+    "\none two\n(isListItem) b\n(isListItem) c!",
+  ],
+  [
+    "a formatted answer to a mail without formatting",
+    ["End", "Enter"],
+    {
+      "text/plain": "a\n> b",
+      "text/html": '<p><b>a</b></p><blockquote type="cite"><pre wrap="">b</pre></blockquote>',
+    },
+    "\none two\n<b>a</>\n(isQuote) b!",
+  ],
+  [
     "a mail without formatting",
     ["End", "Enter"],
     { "text/plain": "a:\n- b\n> c", "text/html": '<pre wrap="">a:\n- b\n&gt; c</pre>' },

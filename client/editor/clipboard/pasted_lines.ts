@@ -76,7 +76,8 @@ const modesOfTexts = /^(?:markdown|md|mdx|quarto|plaintext|git-commit|restructur
 const isCodeMode = (mode: string) => !modesOfTexts.test(mode);
 
 /** Of a mail that came without formatting, the signs of its lists and quotes stand in its text. */
-const isPlainLetter = (html: string) => /<pre[^>]* wrap/i.test(html) && !/<(h[1-6]|li|table|img)[\s>]/i.test(html);
+const isPlainLetter = (html: string) =>
+  /<pre(?:\s+[\w-]+="[^"]*")*\s+wrap[\s=>]/i.test(html) && !/<(h[1-6]|li|p|table|img)[\s>]/i.test(html);
 
 /** The source of a Markdown file says more than the bare page around it. */
 function isMarkdownSource(text: string, html: string): boolean {

@@ -99,7 +99,7 @@ export function numbersOfList(list: HTMLElement, isCut: boolean): ListNumbers | 
   const kind = signKindOf(list.querySelector<HTMLElement>(":scope > li[style*=list-style-type]") ?? list);
   if (list.nodeName !== "OL" || list.hasAttribute("reversed") || !kind) return undefined;
   const start = Number(list.getAttribute("start") ?? 1);
-  return kind === "1" && (start === 1 || isCut) ? { kind } : { kind, next: start };
+  return isCut || (kind === "1" && start === 1) ? { kind } : { kind, next: start };
 }
 
 /** Such as "3." and "c." To be asked for each item, in their order. */
