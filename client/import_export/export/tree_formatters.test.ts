@@ -27,13 +27,13 @@ test("text: one line for each, four blanks for each level", () => {
   expect(format(textFormatter, undefined, true)).toMatch(/^-{21} Portal -{21}\n {4}C\n/);
 });
 
-test("every format says what is done and has the letters of a list, and rows of a line stay in its place", () => {
+test("every format says what is done and counts lists, texts with letters as on screen, and rows of a line stay in its place", () => {
   const line = { text: ["a\nb"], kind: { todo: "done" }, number: 2, listDepth: 2, isPortal: false } as const;
   const written = [textFormatter, htmlFormatter, opmlFormatter].map((each) => each.formatText(line, 1, "", options));
   expect(written.map((text) => text.trim())).toEqual([
     "B. [x] a\n    b",
     '<li value="2" style="list-style:upper-alpha">[x] a<br>b</li>',
-    '<outline text="B. [x] a&#10;b"/>',
+    '<outline text="2. [x] a&#10;b"/>',
   ]);
 });
 

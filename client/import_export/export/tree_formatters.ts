@@ -105,6 +105,7 @@ function linesOfRows(rows: readonly RichText[][], options: FormatOptions): strin
 
 /** As the clipboard writes it for other programs. */
 const todoSign = ({ kind }: ExportedLine) => (kind?.todo ? (kind.todo === "done" ? "[x] " : "[ ] ") : "");
+const numberSign = ({ number }: ExportedLine) => (number ? `${number}. ` : "");
 /** As on screen: a text may speak of its "B". */
 const listSign = ({ number, listDepth = 1 }: ExportedLine) => (number ? `${listMarkerPrefix(number, listDepth)} ` : "");
 
@@ -401,7 +402,7 @@ export const opmlFormatter: TreeFormatter = {
   formatText(line, depth, childrenText, { knowledgeBaseId }) {
     const own = line.isPortal
       ? PORTAL_EXPORT_MARKER
-      : listSign(line) +
+      : numberSign(line) +
         todoSign(line) +
         RichTextStore.toMarkdown(line.text, { knowledgeBaseId, useStandardItalics: true });
     const attribute = `text="${replaceOPMLSpecialCharacters(own)}"`;
