@@ -57,7 +57,9 @@ test("in the dark theme a long document with a wide table comes whole onto white
   await page.getByText("Simple Table").first().waitFor();
   await press(page, "Enter");
   await page.locator(".outline-table").waitFor();
-  await press(page, "last of all");
+  // Its row grows where its column gets narrower.
+  const lastCell = `${"some words ".repeat(12)}and the last of all`;
+  await press(page, lastCell);
   await page.emulateMedia({ colorScheme: "dark" });
   await holdPrinting();
   const isDark = () => page.evaluate(() => document.documentElement.classList.contains("dark"));
@@ -67,13 +69,18 @@ test("in the dark theme a long document with a wide table comes whole onto white
   for (const time of ["first", "second"]) {
     await chooseInMenu("Print");
     await chooseInDialog("Paper", "A5");
+    await chooseInDialog("Margins", "Wide");
     await page.getByRole("dialog").getByRole("button", { name: "Print", exact: true }).click();
     await page.waitForFunction(() => "finishPrinting" in globalThis);
+    // Here it is as wide as the paper has room for.
+    const rightEdge = (selector: string) =>
+      page.evaluate((found) => [...document.querySelectorAll(found)].at(-1)!.getBoundingClientRect().right, selector);
+    expect(await rightEdge(".print-sheet .outline-table-cell")).toBeLessThanOrEqual(await rightEdge(".print-sheet"));
 
     await page.emulateMedia({ media: "print", colorScheme: "dark" });
     const seen = (selector: string) => page.locator(`${selector}:visible`).allTextContents();
     expect((await seen(".outline-text")).slice(0, 200), time).toEqual(lines);
-    expect(await seen(".outline-table-text")).toContain("last of all");
+    expect(await seen(".outline-table-text")).toContain(lastCell);
     expect([await seen(".outline-title"), await seen(":is(aside, header, button)")]).toEqual([["Report"], []]);
     expect(await page.evaluate(() => getComputedStyle(document.body).backgroundColor)).toBe("rgb(255, 255, 255)");
     expect(await isDark()).toBe(false);

@@ -87,12 +87,12 @@ function fitFormulas(element: HTMLElement): void {
   for (const [i, share] of shares.entries()) if (share < 1) formulas[i]!.style.fontSize = `${Math.floor(100 * share)}%`;
 }
 
-/** Of a table that is wider than the paper, no column may be lost. */
+/** Of a table that is wider than the paper, no column may be lost. It sets its own widths again once its rows have grown. */
 function fitTables(element: HTMLElement): void {
   for (const sheet of element.querySelectorAll<HTMLElement>(".outline-table-sheet")) {
     if (sheet.offsetWidth <= sheet.parentElement!.clientWidth) continue;
     const widths = sheet.style.getPropertyValue("--columns").match(/[\d.]+(?=px)/g) ?? [];
-    sheet.style.setProperty("--columns", widths.map((width) => `minmax(0, ${width}fr)`).join(" "));
+    sheet.style.setProperty("--printed-columns", widths.map((width) => `minmax(0, ${width}fr)`).join(" "));
     sheet.classList.add("is-wider-than-page");
   }
 }
