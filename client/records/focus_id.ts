@@ -13,7 +13,7 @@ export type FocusId = readonly FocusStep[];
 /** What is selected in the focused element. Writers add fields of their own; the manager only stores and compares. */
 export interface FocusProps {
   type: FocusPropsType;
-  /** Offsets in the linear text of an element. Anything beyond the text, such as 99999, is its end. */
+  /** Offsets in the linear text of an element. Anything beyond the text is its end. */
   anchor?: number;
   focus?: number;
   /** Where a run of moves from line to line began, so that it keeps its column. */

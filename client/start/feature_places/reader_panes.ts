@@ -17,7 +17,7 @@ import { type PaneDescriptor, splitsAround } from "#client/window/tabs/window_tr
 import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 
-const END_OF_TEXT = 99_999;
+const END_OF_TEXT = 1_000_000_000;
 /** In pixels: for notes, a source and what helps with it. */
 const ROOM_FOR_THREE_COLUMNS = 1500;
 

@@ -23,7 +23,7 @@ import { withoutMerged } from "../tabs/pane_layout.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 import { contentOf, openDocument, openInNewTab } from "./open_document.ts";
 
-const END_OF_TEXT = 99_999;
+const END_OF_TEXT = 1_000_000_000;
 /** In pixels. */
 const ROOM_FOR_SIDEBAR = 1000;
 

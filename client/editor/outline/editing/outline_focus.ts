@@ -15,8 +15,8 @@ import type { TypedTexts } from "../notes/typed_texts.ts";
 import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import type { OutlineTree } from "../tree/outline_tree.ts";
 
-/** Past the end of every text. */
-export const END_OF_LINE = 99_999;
+/** Past the end of every text, also of a long log. */
+export const END_OF_LINE = 1_000_000_000;
 
 /** The line that holds the caret, with the selection as offsets in its items. */
 export interface CaretLine {
