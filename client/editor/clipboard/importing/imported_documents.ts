@@ -7,6 +7,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { groupedBy } from "#client/runtime/values/records.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { findNotesNamed } from "#client/search/search.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
@@ -60,11 +61,9 @@ const namesIn = (path: string) =>
     .split(/[\\/]/)
     .filter((name) => name !== "" && name !== ".");
 
-/** Links may say in which folder a file is: "Methods/Funnel". Most have its name alone. */
+/** Links may say in which folder a file is: "Methods/Funnel". */
 const namesInLinks = (path: string) =>
-  namesIn(path)
-    .map((_, i, names) => names.slice(i).join("/").trim().toLowerCase())
-    .toReversed();
+  namesIn(path).map((_, i, names) => names.slice(i).join("/").trim().toLowerCase());
 
 /** By their names in small letters, what links to these files have made before the files came. */
 export async function findEmptyNotes(
@@ -81,6 +80,9 @@ export async function findEmptyNotes(
     if (zib.parent || hasPowerups || zib.value?.length || (await zib.childrenZibAsync()).length > 0) continue;
     found.set(zib.getKeyAsString().toLowerCase(), zib);
   }
+  // Most links have the name alone. Only of several files with one name, the folder tells which is meant.
+  for (const [name, [file = [], ...others]] of groupedBy(paths.map(namesInLinks), (names) => names.at(-1) ?? ""))
+    if (found.has(name) && others.length === 0) for (const withFolder of file.slice(0, -1)) found.delete(withFolder);
   return found;
 }
 
