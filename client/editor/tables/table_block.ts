@@ -390,8 +390,11 @@ export class TableBlock implements OutlineBlock {
       view.keptRow = undefined;
       view.showSelected(grid, undefined, undefined);
       // Its row or column is gone, by undo or in another window. What stood below has come there.
-      if (focus && notes.data && grid.rows.length > 0 && grid.columns.length > 0)
+      if (focus && notes.data && grid.rows.length > 0 && grid.columns.length > 0) {
         this.withoutScrolling(() => this.selectNear(focus.place, this.topRow));
+        // Of many rows, those above may have been out of sight.
+        this.outline.bringIntoView(this.place.node);
+      }
       return;
     }
     this.hold(true);
