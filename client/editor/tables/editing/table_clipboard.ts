@@ -25,6 +25,7 @@ import {
 } from "#client/model/properties/property_writing.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem, isRichTextZibReferenceItem, textOfItem } from "#client/model/rich_text/elements.ts";
+import { textForOthers } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { wordsOfLine } from "#client/model/tables/list_cells.ts";
 import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
@@ -251,7 +252,7 @@ export class TableClipboard {
   private plainOf(place: CellPlace, mapDateReferenceToISOString = false): string {
     const { knowledgeBaseId } = this.block.outline.notes;
     const options = { knowledgeBaseId, pinsAsSeen: true, mapDateReferenceToISOString };
-    return RichTextStore.toString(this.textAt(place), options);
+    return textForOthers(this.textAt(place), options);
   }
 
   /** For other programs. To a spreadsheet, "June 15th, 2026" is a text like any other. */
