@@ -1,7 +1,7 @@
 import { BlobReader, BlobWriter, TextReader, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js";
 import { LOCAL_FILE_PLACEHOLDER, readStoredFile } from "#client/model/files/stored_files.ts";
 
-/** Stands around the name of a picture, and how wide it may be, until it is put there. XML allows the sign, and hardly a text has it. */
+/** Stands around the title of a picture, and behind its name and how wide it may be, until it is put there. XML allows the sign, and hardly a text has it. */
 export const PICTURE_SIGN = "\uE0D0";
 
 const XML = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
@@ -37,7 +37,7 @@ export async function packDocx(
   const add = (name: string, text: string) => writer.add(name, new TextReader(XML + text));
   const found = new Map<string, { picture: DocxPicture; id: string }[]>();
   const links = [link("styles", "styles", "styles.xml"), link("numbering", "numbering", "numbering.xml")];
-  for (const [, name] of body.matchAll(pictures)) {
+  for (const [, , name] of body.matchAll(pictures)) {
     if (found.has(name!)) continue;
     const number = found.size + 1;
     const parts = (await readPicture(name!)).map((picture, i) => ({ picture, id: `picture${number}_${i + 1}` }));
@@ -49,10 +49,10 @@ export async function packDocx(
     }
   }
   let drawings = 0;
-  const text = body.replace(pictures, (_, name: string, room: string) =>
+  const text = body.replace(pictures, (_, title: string, name: string, room: string) =>
     found
       .get(name)!
-      .map(({ picture, id }) => drawing(picture, id, ++drawings, Number(room)))
+      .map(({ picture, id }) => drawing(picture, id, ++drawings, Number(room), title))
       .join(""),
   );
   await add("[Content_Types].xml", contentTypes);
@@ -128,7 +128,10 @@ function pngOf(
   return canvas.convertToBlob();
 }
 
-const pictures = new RegExp(`${PICTURE_SIGN}([^${PICTURE_SIGN}]*) (\\d+)${PICTURE_SIGN}`, "g");
+const pictures = new RegExp(
+  `${PICTURE_SIGN}([^${PICTURE_SIGN}]*)${PICTURE_SIGN}([^${PICTURE_SIGN}]*) (\\d+)${PICTURE_SIGN}`,
+  "g",
+);
 
 const link = (id: string, type: string, target: string) =>
   `<Relationship Id="${id}" Type="${RELATIONSHIPS}/${type}" Target="${target}"/>`;
@@ -155,11 +158,11 @@ const levels = Array.from({ length: 9 }, (_, level) => {
 });
 const numbering = `<w:numbering ${WORDS}><w:abstractNum w:abstractNumId="0">${levels.join("")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`;
 
-/** `number`: each drawing has its own, also where two show one picture. */
-function drawing({ width, height }: DocxPicture, id: string, number: number, room: number): string {
+/** `number`: each drawing has its own, also where two show one picture. `title`: as XML. */
+function drawing({ width, height }: DocxPicture, id: string, number: number, room: number, title: string): string {
   const scale = UNITS_PER_PIXEL * Math.min(1, room / width, HIGHEST_PIXELS / height);
   const size = `cx="${Math.round(width * scale)}" cy="${Math.round(height * scale)}"`;
-  const about = `id="${number}" name="Picture ${number}"`;
+  const about = `id="${number}" name="Picture ${number}" descr="${title}"`;
   const art = `${OFFICE}/drawingml/2006`;
   return `<w:drawing><wp:inline xmlns:wp="${art}/wordprocessingDrawing"><wp:extent ${size}/><wp:docPr ${about}/><a:graphic xmlns:a="${art}/main"><a:graphicData uri="${art}/picture"><pic:pic xmlns:pic="${art}/picture"><pic:nvPicPr><pic:cNvPr ${about}/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip r:embed="${id}"/><a:stretch><a:fillRect/></a:stretch></pic:blipFill><pic:spPr><a:xfrm><a:off x="0" y="0"/><a:ext ${size}/></a:xfrm><a:prstGeom prst="rect"><a:avLst/></a:prstGeom></pic:spPr></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing>`;
 }

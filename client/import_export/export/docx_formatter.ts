@@ -100,7 +100,9 @@ function runOf(item: RichTextItem, options: FormatOptions, room: number, isRight
     const { percent, width = room } = item;
     // A narrow column may leave no room. Word takes a picture without a width for damage.
     const shownWidth = Math.max(1, Math.round(percent ? (room * percent) / 100 : Math.min(width, room)));
-    return name ? `<w:r>${PICTURE_SIGN}${name} ${shownWidth}${PICTURE_SIGN}</w:r>` : run(item.url, isRightToLeft);
+    if (!name) return run(item.url, isRightToLeft);
+    const title = replaceOPMLSpecialCharacters(item.title ?? "");
+    return `<w:r>${PICTURE_SIGN}${title}${PICTURE_SIGN}${name} ${shownWidth}${PICTURE_SIGN}</w:r>`;
   }
   if (item.i === RichTextElementKind.LATEX) {
     const source = RichTextStore.toString([item], options);
