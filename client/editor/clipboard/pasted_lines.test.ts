@@ -60,6 +60,18 @@ test.each([
   expect(await linesOfPaste(asText(text))).toEqual([{ key: [words], children: [] }]);
 });
 
+test.each([
+  ["Call:\n> 38 °C\n> 180 mg\n< 60 mg", ["Call:", "> 38 °C", "> 180 mg", "< 60 mg"]],
+  [
+    "Ann wrote:\n> 3 rooms are free\n> on Friday\n> 9 are not\nGood!",
+    ["Ann wrote:", "3 rooms are free", "on Friday", "9 are not", "Good!"],
+  ],
+  ["Ann\n\n> 1984 was good\n\nBob", ["Ann", "1984 was good", "Bob"]],
+])("a limit keeps its sign, unlike a quote: %j", async (text, words) => {
+  const lines = await linesOfPaste(asText(text));
+  expect(lines.map(({ key }) => key.join(""))).toEqual(words);
+});
+
 test.each(["(*the) dog and (*a) cat", '‘*foo’ or “*bar”, "*foo" or "*bar"', "/*a/ > /*b/", "H*+L !H*"])(
   "a star before a word or a tone stays: %s",
   async (text) => {

@@ -39,6 +39,7 @@ export async function textToLineTree(
     return typeof block === "string" ? block.trim() : "";
   };
   let isInCallout = false;
+  let isInQuote = false;
   let calloutLevel: number | undefined;
   for (let at = 0; at < blocks.length; at++) {
     const block = blocks[at];
@@ -46,8 +47,11 @@ export async function textToLineTree(
     const row = typeof block === "string" ? block : block.start;
     if (!solid && row.trim() === "") isInCallout = false;
     if (!solid && isWithoutContent(row.trim())) continue;
-    const read = withoutLineSigns(row.trim());
+    isInQuote &&= rowAt(at - 1).startsWith(">");
+    const isLimit = options.isPasted && !isInQuote && isLimitBeside(row, rowAt(at - 1), rowAt(at + 1));
+    const read = withoutLineSigns(row.trim(), isLimit);
     const { kind, sign } = read;
+    isInQuote = kind.isQuote === true;
     const isItem = sign !== undefined;
     const callout = kind.isQuote && !solid ? readCallout(read.content) : undefined;
     isInCallout &&= row.trimStart().startsWith(">") && !callout;
@@ -154,6 +158,14 @@ function isWithoutContent(row: string): boolean {
 const listSign = new RegExp(`^(${LIST_SIGN})(?:\\s+|$)`);
 const quoteSign = /^>(?: >)*(?:\s+|$)/;
 
+const limitSign = new RegExp(`^(?:${LIST_SIGN}\\s+)?>\\s+\\d(?!\\d*[.)]\\s)`);
+
+/** "> 38 °C: call" among other rows means more than 38. A quote stands apart, or goes on with words. */
+function isLimitBeside(row: string, above: string, below: string): boolean {
+  const isQuote = below.startsWith(">") && !limitSign.test(below);
+  return limitSign.test(row.trim()) && !isQuote && (above !== "" || below !== "");
+}
+
 interface ReadRow {
   content: string;
   kind: LineKind;
@@ -162,7 +174,7 @@ interface ReadRow {
 }
 
 /** What the signs at the start of a row say that it is. */
-function withoutLineSigns(row: string): ReadRow {
+function withoutLineSigns(row: string, isLimit = false): ReadRow {
   const kind: LineKind = {};
   let content = row;
   const take = (sign: RegExp) => {
@@ -171,10 +183,10 @@ function withoutLineSigns(row: string): ReadRow {
     return found;
   };
   if (/^([-*_])[\s]*(?:\1\s*){2,}$/.test(row)) return { content: "", kind: { isDivider: true } };
-  const isInQuote = take(quoteSign);
+  const isInQuote = !isLimit && take(quoteSign);
   const sign = take(listSign)?.[1];
   if (sign && /^\d/.test(sign)) kind.isListItem = true;
-  if (isInQuote || take(quoteSign)) kind.isQuote = true;
+  if (isInQuote || (!isLimit && take(quoteSign))) kind.isQuote = true;
   const heading = take(/^(#{1,6})\s+/);
   if (heading) {
     kind.headingLevel = heading[1].length;
