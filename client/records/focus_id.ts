@@ -10,10 +10,13 @@ export interface FocusStep {
 /** The path of an element. Nothing has the focus when it is empty or absent. */
 export type FocusId = readonly FocusStep[];
 
+/** An offset past the end of every text, also of a long log. */
+export const END_OF_TEXT = 1_000_000_000;
+
 /** What is selected in the focused element. Writers add fields of their own; the manager only stores and compares. */
 export interface FocusProps {
   type: FocusPropsType;
-  /** Offsets in the linear text of an element. Anything beyond the text is its end. */
+  /** Offsets in the linear text of an element. Anything beyond the text, such as `END_OF_TEXT`, is its end. */
   anchor?: number;
   focus?: number;
   /** Where a run of moves from line to line began, so that it keeps its column. */

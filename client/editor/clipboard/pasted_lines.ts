@@ -66,7 +66,7 @@ function readClipboardPayload({ text, html, entries }: Paste): ClipboardPayload 
     const mode = /"mode":\s*"([^"]*)"/.exec(ofEditor)?.[1] ?? "";
     return { text, ...(isCodeMode(mode) && { codeLanguage: codeLanguageOf(mode) ?? "" }) };
   }
-  if (!html.trim() || (text.trim() && isPlainLetter(html)) || isMarkdownSource(text, html)) return { text };
+  if (!html.trim() || (text.trim() && isOnlyPlainLetter(html)) || isMarkdownSource(text, html)) return { text };
   return { text, html: withPicturesOfRtf(html, entries["text/rtf"] ?? "") };
 }
 
@@ -76,7 +76,7 @@ const modesOfTexts = /^(?:markdown|md|mdx|quarto|plaintext|git-commit|restructur
 const isCodeMode = (mode: string) => !modesOfTexts.test(mode);
 
 /** Of a mail that came without formatting, the signs of its lists and quotes stand in its text. */
-const isPlainLetter = (html: string) =>
+const isOnlyPlainLetter = (html: string) =>
   /<pre(?:\s+[\w-]+="[^"]*")*\s+wrap[\s=>]/i.test(html) && !/<(h[1-6]|li|p|table|img)[\s>]/i.test(html);
 
 /** The source of a Markdown file says more than the bare page around it. */

@@ -1,3 +1,4 @@
+import { END_OF_TEXT } from "#client/records/focus_id.ts";
 import type { RemoveReason } from "#client/records/remove_reason.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { afterNextPaint, orAfter, sleep } from "#client/runtime/waiting/sleep.ts";
@@ -8,7 +9,7 @@ import { type Brought, heldByFoundLines, heldByLines, type TextPlace } from "../
 import { recoverFromFailedEdit } from "./editing/failed_edits.ts";
 import { LineEdits, type RemoveOptions } from "./editing/line_edits.ts";
 import { LineMoves } from "./editing/line_moves.ts";
-import { END_OF_LINE, OutlineFocus } from "./editing/outline_focus.ts";
+import { OutlineFocus } from "./editing/outline_focus.ts";
 import type { OutlineParts } from "./editing/outline_parts.ts";
 import { RangeSelection } from "./editing/range_selection.ts";
 import { whenUndoneStepIsShown } from "./editing/undo_focus.ts";
@@ -277,7 +278,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
   }
 
   /** Puts the caret into the line of a Zib, at the end unless an offset is given. */
-  focusOnChild(portalId: string, zibId: string, offset = END_OF_LINE): void {
+  focusOnChild(portalId: string, zibId: string, offset = END_OF_TEXT): void {
     this.focus.focusOnZib(portalId, zibId, offset);
   }
 

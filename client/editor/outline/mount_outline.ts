@@ -1,4 +1,5 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { END_OF_TEXT } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { isArticleKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
@@ -14,7 +15,6 @@ import { clickBadge } from "./badges/badge_clicks.ts";
 import { HoveredPortal } from "./badges/hovered_portal.ts";
 import { MountedAdditions } from "./badges/mounted_additions.ts";
 import { type ControllerOptions, HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
-import { END_OF_LINE } from "./editing/outline_focus.ts";
 import { CaretMoves } from "./keyboard/caret_moves.ts";
 import { LiveLine } from "./keyboard/live_line.ts";
 import { handleSelectionKey } from "./keyboard/selection_keys.ts";
@@ -433,7 +433,7 @@ export class MountedOutline implements OutlineDisplay {
       if (isCode) line.editor.scrollIfFocusPointCovered();
       return;
     }
-    const { anchor = END_OF_LINE, focus = anchor } = this.controller.focus.props ?? {};
+    const { anchor = END_OF_TEXT, focus = anchor } = this.controller.focus.props ?? {};
     // The browser lays the page out for the focus. Scrolling first would make it do so twice.
     line.editor.focus({ anchor, focus });
     if (isCode) line.editor.scrollIfFocusPointCovered();

@@ -1,9 +1,9 @@
-import { END_OF_LINE } from "#client/editor/outline/editing/outline_focus.ts";
 import type { BlockPlace, OutlineBlock } from "#client/editor/outline/needs.ts";
 import { waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
 import { MOST_STICKY_LINES } from "#client/editor/outline/view/sticky_lines.ts";
 import { tableAutofill } from "#client/model/tags/needs.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
+import { END_OF_TEXT } from "#client/records/focus_id.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
@@ -294,7 +294,7 @@ export class TableBlock implements OutlineBlock {
 
   /** Puts the caret into a cell. */
   type(place: CellPlace, options: TypeOptions = {}): void {
-    const { isReplacing = false, offset = END_OF_LINE, typed, ...rest } = options;
+    const { isReplacing = false, offset = END_OF_TEXT, typed, ...rest } = options;
     this.isReplacing = isReplacing;
     this.typedForList = typed;
     this.outline.focus.focusInBlock(this.place.node, keyOfPlace(place), {
@@ -341,8 +341,8 @@ export class TableBlock implements OutlineBlock {
     const place = this.notes.placeOfNote(zibId);
     if (!place || this.notes.grid.rows.length === 0) return;
     // Behind a word that was found there: over a selected cell, the next key would replace all its words.
-    const { anchor: offset = END_OF_LINE } = this.outline.focus.props ?? {};
-    if (offset < END_OF_LINE && this.notes.cellZib(place)?._id === zibId)
+    const { anchor: offset = END_OF_TEXT } = this.outline.focus.props ?? {};
+    if (offset < END_OF_TEXT && this.notes.cellZib(place)?._id === zibId)
       this.type(place, { offset, isCellText: true });
     else this.selectNear(place);
   }
@@ -574,7 +574,7 @@ export class TableBlock implements OutlineBlock {
       onNames: (names) => this.clipboard.pasteNames(names, place),
     });
     this.live = live;
-    const { anchor = END_OF_LINE, focus = anchor } = outline.focus.props ?? {};
+    const { anchor = END_OF_TEXT, focus = anchor } = outline.focus.props ?? {};
     // The key that is being pressed takes the place of the selected text.
     if (!this.isUnderPointer) live.editor.focus({ anchor: isReplacing ? 0 : anchor, focus });
     if (!this.isUnderPointer) this.bringIntoView(place);

@@ -1,7 +1,7 @@
 import { sourceReaders } from "#client/audio/needs.ts";
 import { showSetTagPopup } from "#client/finder/lazy_screens.ts";
 import { documentTags, notesBeside, readerPanes } from "#client/reader/needs.ts";
-import { FocusContext } from "#client/records/focus_id.ts";
+import { END_OF_TEXT, FocusContext } from "#client/records/focus_id.ts";
 import { isWritingOutside } from "#client/ui/focus/writing_outside.ts";
 import { closeRightSidebar } from "#client/ui/registries/right_sidebar_tabs.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
@@ -17,7 +17,6 @@ import { type PaneDescriptor, splitsAround } from "#client/window/tabs/window_tr
 import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 
-const END_OF_TEXT = 1_000_000_000;
 /** In pixels: for notes, a source and what helps with it. */
 const ROOM_FOR_THREE_COLUMNS = 1500;
 

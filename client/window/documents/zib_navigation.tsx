@@ -5,6 +5,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { zibsMerged } from "#client/model/zib/zib_events.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { notesBeside } from "#client/reader/needs.ts";
+import { END_OF_TEXT } from "#client/records/focus_id.ts";
 import { orAfter, waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
@@ -23,7 +24,6 @@ import { withoutMerged } from "../tabs/pane_layout.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 import { contentOf, openDocument, openInNewTab } from "./open_document.ts";
 
-const END_OF_TEXT = 1_000_000_000;
 /** In pixels. */
 const ROOM_FOR_SIDEBAR = 1000;
 

@@ -1,3 +1,4 @@
+import { END_OF_TEXT } from "#client/records/focus_id.ts";
 import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import {
   FocusContext,
@@ -14,9 +15,6 @@ import type { LineEditor } from "../../line/line_editor.ts";
 import type { TypedTexts } from "../notes/typed_texts.ts";
 import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import type { OutlineTree } from "../tree/outline_tree.ts";
-
-/** Past the end of every text, also of a long log. */
-export const END_OF_LINE = 1_000_000_000;
 
 /** The line that holds the caret, with the selection as offsets in its items. */
 export interface CaretLine {
@@ -134,7 +132,7 @@ export class OutlineFocus {
   }
 
   /** Puts the caret into a line. */
-  focusOn(node: EditorTreeNode, anchor = END_OF_LINE, focus = anchor): void {
+  focusOn(node: EditorTreeNode, anchor = END_OF_TEXT, focus = anchor): void {
     this.focusOnZib(node.portalId, node.zibId, anchor, focus);
   }
 
@@ -146,7 +144,7 @@ export class OutlineFocus {
   }
 
   /** The line may be on its way into the outline: it has the caret as soon as it is there. */
-  focusOnZib(portalId: string, zibId: string, anchor = END_OF_LINE, focus = anchor): void {
+  focusOnZib(portalId: string, zibId: string, anchor = END_OF_TEXT, focus = anchor): void {
     this.lastFocusedZib = { portalId, zibId };
     this.go(this.focusIdOfChild(portalId, zibId), { type: FocusPropsType.Text, anchor, focus });
   }

@@ -1,6 +1,6 @@
+import { END_OF_TEXT } from "#client/records/focus_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { TextRow } from "../../line/line_editor.ts";
-import { END_OF_LINE } from "../editing/outline_focus.ts";
 import type { OutlineOnScreen } from "../outlines_on_screen.ts";
 import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 
@@ -28,10 +28,10 @@ export class CaretMoves {
   ) {}
 
   moveFocusHorizontal(from: EditorTreeNode, direction: 1 | -1): boolean {
-    if (this.enterBlock(from, direction, direction > 0 ? 0 : END_OF_LINE)) return true;
+    if (this.enterBlock(from, direction, direction > 0 ? 0 : END_OF_TEXT)) return true;
     const next = this.nextLine(from, direction);
-    if (next) this.outline.controller.focus.focusOn(next, direction > 0 ? 0 : END_OF_LINE);
-    return next !== undefined || this.options.leave(direction, direction > 0 ? 0 : END_OF_LINE);
+    if (next) this.outline.controller.focus.focusOn(next, direction > 0 ? 0 : END_OF_TEXT);
+    return next !== undefined || this.options.leave(direction, direction > 0 ? 0 : END_OF_TEXT);
   }
 
   /** `left` is where the caret stands on screen. */

@@ -1,6 +1,6 @@
+import { END_OF_TEXT } from "#client/records/focus_id.ts";
 import { hasClosedPopup } from "#client/ui/popups/layer_focus.ts";
 import { isOnBadge } from "../badges/badge_clicks.ts";
-import { END_OF_LINE } from "../editing/outline_focus.ts";
 import { type OutlineOnScreen, setActiveHierarchyEditorTree } from "../outlines_on_screen.ts";
 import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import { dragColumnEdge } from "../view/column_widths.ts";
@@ -129,7 +129,7 @@ export class LinePresses {
     if (node?.nodeType === EditorNodeType.PORTAL) controller.selection.select([node]);
     if (node?.nodeType !== EditorNodeType.ZIB) return;
     const isLeft = x < view.placeOnScreen(node).textLeft;
-    controller.focus.focusOn(node, isLeft === view.isRightToLeft(node) ? END_OF_LINE : 0);
+    controller.focus.focusOn(node, isLeft === view.isRightToLeft(node) ? END_OF_TEXT : 0);
   }
 
   private leaveSelection(): void {

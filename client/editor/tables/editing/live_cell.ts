@@ -7,7 +7,6 @@ import type { LineEditorInputs, LinePaste } from "#client/editor/line/line_input
 import type { Brought, TextPlace } from "#client/editor/line/text_place.ts";
 import { markUnasked } from "#client/editor/outline/badges/unasked_clozes.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
-import { END_OF_LINE } from "#client/editor/outline/editing/outline_focus.ts";
 import { noteTyping } from "#client/editor/outline/editing/undo_focus.ts";
 import { commandKeys, outlineLinePlugins, outlineSettings } from "#client/editor/outline/needs.ts";
 import { findZib } from "#client/editor/outline/notes/zib_notes.ts";
@@ -15,6 +14,7 @@ import { pasteIntoCell } from "#client/editor/outline/pasting/paste_into_cell.ts
 import { pasteAs, pasteKindOfKey } from "#client/editor/outline/pasting/paste_kinds.ts";
 import { pastePluginsFor } from "#client/editor/outline/pasting/paste_plugins.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
+import { END_OF_TEXT } from "#client/records/focus_id.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -75,7 +75,7 @@ export class LiveCell {
   /** Undo or redo has changed the text, and the caret goes to where that was. */
   showUndone(): void {
     this.takeStoredText();
-    const { focus = END_OF_LINE } = this.outline.focus.props ?? {};
+    const { focus = END_OF_TEXT } = this.outline.focus.props ?? {};
     this.editor.focus({ anchor: focus, focus });
   }
 
