@@ -1,5 +1,6 @@
 import { isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import type { LineEditorPlugin } from "#client/editor/line/line_inputs.ts";
 import { backWriting, imageReading, pastedQuestions } from "#client/editor/line/needs.ts";
 import { outlineAdditions } from "#client/editor/outline/needs.ts";
 import { picturesOf } from "#client/model/payloads/pictures.ts";
@@ -41,9 +42,23 @@ export function provideAi(): void {
   });
   if (backendBaseUrl) {
     provide(textExplanations, { attach: attachLater });
+    const early: (() => void)[] = [];
+    provide(backWriting, {
+      // Who writes while the application starts has the line open already.
+      pluginFor(line, readItem) {
+        const plugin: LineEditorPlugin = {};
+        early.push(() => {
+          if (line.isDisposed) return;
+          Object.assign(plugin, backWriting().pluginFor(line, readItem));
+          if (line.view.hasNativeFocus) plugin.onSelectionChange?.();
+        });
+        return plugin;
+      },
+    });
     onAppStarted(async () => {
       const { backCompletion } = await import("./tab/back_completion.ts");
       provide(backWriting, { pluginFor: backCompletion });
+      for (const join of early) join();
     });
     outlineAdditions.add(async (outline) =>
       (await import("./concepts/terms_in_notes.ts")).underlineTermsInNotes(outline),
