@@ -1,4 +1,4 @@
-import type { Page, Route } from "playwright-core";
+import type { Locator, Page, Route } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
@@ -587,6 +587,33 @@ test("a double click makes one document", async () => {
   await rows.getByText("Honey").waitFor();
   const added = (await rows.allTextContents()).filter((text) => !before.includes(text) || text === "Untitled");
   expect(added).toEqual(["Honey", ...before.filter((text) => text === "Untitled")]);
+});
+
+test("a double click opens a document or a page, and does nothing to what has come below the pointer", async () => {
+  const page = await application.window();
+  const lines = Array.from({ length: 9 }, () => "Drones leave the hive on warm afternoons");
+  await writeDocument(page, "Swarms", ...lines);
+  await page.evaluate(() => {
+    const times: number[] = [];
+    addEventListener("pointerdown", ({ timeStamp }) => times.push(timeStamp), { capture: true });
+    Object.assign(window, { msBetweenPresses: () => times.at(-1)! - times.at(-2)! });
+  });
+  /** A busy machine may take so long for the first press that the second one is no double click any more. */
+  const doubleClick = async (opener: Locator, target: Locator) => {
+    do {
+      await opener.click();
+      await target.dblclick({ delay: 40, position: { x: 20, y: 9 } });
+    } while (await page.evaluate("msBetweenPresses() >= 500"));
+  };
+
+  const listed = page.locator("main").getByText("Swarms", { exact: true });
+  await doubleClick(page.locator("aside").getByText("All notes"), listed);
+  await page.locator("main .outline-text:focus").waitFor();
+  await page.keyboard.type("!");
+  await expect.poll(() => indentedLines(page)).toEqual([...lines.slice(1), `${lines[0]}!`]);
+
+  await doubleClick(page.locator("aside").getByText("My notes"), page.getByRole("menuitem", { name: "Trash" }));
+  await page.waitForURL(/trash$/);
 });
 
 test("on a phone a document keeps to its room when the keyboard takes half of it", async () => {

@@ -27,6 +27,7 @@ import { bringEmojiFont } from "#client/ui/theme/emoji_font.ts";
 import { offerApplicationMenu } from "#client/window/application_menu/application_menu.ts";
 import { campaignAtStart, router } from "#client/window/routes/page_router.ts";
 import { showCustomStyles } from "#client/window/screen/custom_css.ts";
+import { ignoreSecondPresses } from "#client/window/screen/second_presses.ts";
 import { offerTabMigration } from "#client/window/tabs/legacy_tabs.ts";
 import { tellAgainOfMissingRows } from "#client/window/trouble/missing_rows.ts";
 import { followUpdates } from "#client/window/updates/follow_updates.ts";
@@ -55,6 +56,7 @@ export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   void recordDeviceNameForGoals();
   watchForFreeStreakDay();
   watchForGamepads();
+  ignoreSecondPresses();
   void followDateFormat();
   offerTabMigration().catch((error) => failures().report(error, "taking over the tabs of a plugin"));
   followUpdates();

@@ -1,0 +1,35 @@
+/** As long as browsers take two presses for a double click, and as near. */
+const DOUBLE_CLICK_MS = 500;
+const DOUBLE_CLICK_PX = 4;
+
+/**
+ * Many people double-click everything. Where the first press has opened a page or closed a menu, the second one is not for what has come
+ * below the pointer: it would select a word there, which the next letter replaces, or open something else.
+ */
+export function ignoreSecondPresses(): void {
+  let last: { press: PointerEvent; menu: Element | null; page: Element | null } | undefined;
+  let isIgnored = false;
+  const onPress = (event: MouseEvent) => {
+    const { target } = event;
+    if (event.type === "pointerdown" && target instanceof Element) {
+      const press = event as PointerEvent;
+      const [menu, page] = [target.closest("[role=menu]"), target.closest(".zq-pane__body")];
+      const isOnText = target.closest(".outline, .outline-title") !== null;
+      const isForOther = last && ((last.menu && !menu) || (isOnText && page !== last.page));
+      // Neither is a third one.
+      isIgnored = last !== undefined && (isIgnored || isForOther === true) && isSecond(last.press, press);
+      last = { press, menu, page };
+    }
+    if (!isIgnored) return;
+    event.stopPropagation();
+    // Without it there would be no further event to take.
+    if (event.type !== "pointerdown") event.preventDefault();
+  };
+  for (const type of ["pointerdown", "mousedown", "click", "dblclick"] as const)
+    addEventListener(type, onPress, { capture: true });
+}
+
+function isSecond(first: PointerEvent, press: PointerEvent): boolean {
+  const distance = Math.hypot(press.clientX - first.clientX, press.clientY - first.clientY);
+  return press.timeStamp - first.timeStamp < DOUBLE_CLICK_MS && distance <= DOUBLE_CLICK_PX;
+}
