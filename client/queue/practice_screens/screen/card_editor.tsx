@@ -5,6 +5,7 @@ import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { picturesOf } from "#client/model/payloads/pictures.ts";
 import { imageElementHasClozeIdentifier } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -23,6 +24,7 @@ export function CardEditor({ item, onDone }: { item: CardItem; onDone(): void })
   const scroller = useRef<HTMLElement>(null);
   const title = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
+  const done = useRef<HTMLButtonElement>(null);
   const latestOnDone = useLatestRef(onDone);
 
   useLayoutEffect(() => {
@@ -37,7 +39,9 @@ export function CardEditor({ item, onDone }: { item: CardItem; onDone(): void })
     });
     void opened.opened.then(() => {
       const { focus, tree } = opened.controller;
-      focus.focusOnZib(tree.root.portalId, q._id);
+      // Its own editor comes on top. Who is done there has the next card in mind, and would write its grade into the line.
+      if (pictureOf(q, cardType)) done.current?.focus();
+      else focus.focusOnZib(tree.root.portalId, q._id);
     });
     const box = scroller.current!;
     const endEditing = (event: KeyboardEvent) => {
@@ -65,13 +69,11 @@ export function CardEditor({ item, onDone }: { item: CardItem; onDone(): void })
       box.removeEventListener("keydown", onEnter, { capture: true });
       opened.dispose();
     };
-  }, [latestOnDone, owner, q, zibId]);
+  }, [cardType, latestOnDone, owner, q, zibId]);
 
   // What a picture is asked for is changed on the picture.
   useEffect(() => {
-    const picture = picturesOf(q).find(
-      (each) => each.imgId === cardType || imageElementHasClozeIdentifier(each, cardType),
-    );
+    const picture = pictureOf(q, cardType);
     if (isRichTextImageItem(picture)) pictureEditors().coverImage?.(q._id, picture);
     else if (picture) pictureEditors().editDrawing?.(q._id, picture);
   }, [cardType, q]);
@@ -88,10 +90,14 @@ export function CardEditor({ item, onDone }: { item: CardItem; onDone(): void })
         <div ref={outline} className="outline mt-3" />
       </section>
       <div className="mt-[18px] flex justify-end">
-        <Button kind="primary" size="large" shortcut="Escape" onClick={onDone}>
+        <Button ref={done} kind="primary" size="large" shortcut="Escape" onClick={onDone}>
           {translate("Done")}
         </Button>
       </div>
     </>
   );
 }
+
+/** On which something is asked. */
+const pictureOf = (zib: ZibObject, cardType: string) =>
+  picturesOf(zib).find((each) => each.imgId === cardType || imageElementHasClozeIdentifier(each, cardType));
