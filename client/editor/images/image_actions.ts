@@ -37,7 +37,7 @@ export class LineImage {
     setItemAttributes<ImageElement & { elementId: string }>(this.line.core, { percent }, this.path);
   }
 
-  /** As a whole, so that the next key replaces, copies or deletes it. */
+  /** As a whole, so that the next key copies or deletes it. */
   select(): void {
     const { path } = this;
     if (path < 0) return;
