@@ -103,8 +103,8 @@ test("files fill the pages that links have made, which stay where they are folde
   const { runImport } = await import("../writing/import_writer.ts");
   const { makeFileDocuments } = await import("./file_documents.ts");
   const { createZib } = await import("#client/model/zib/new_zib.ts");
-  const names = ["puddle", "Own", "Topics", "Work/Plan", "Alps/Snow", "Snow", "Rain/Puddle"];
-  const [puddle, own, topics, plan, alps, snow] = await Promise.all(
+  const names = ["puddle", "Own", "Topics", "Work/Plan", "Alps/Snow", "Snow", "Rock", "Rain/Puddle"];
+  const [puddle, own, topics, plan, alps, snow, rock] = await Promise.all(
     names.map((name) => createZib(owner, { key: [name] })),
   );
   await model.flush();
@@ -115,16 +115,19 @@ test("files fill the pages that links have made, which stay where they are folde
     "Topics/a.md",
     "Work/Topics.md",
     "My/Work/Plan.md",
+    "Alps.md",
     "Alps/Snow.md",
     "Snow.md",
+    "Alps/Rock.md",
+    "Rock.md",
   ];
   const files = paths.map((path) => ({ path, source: `file:${path}`, tags: [], aliases: [] }));
   const ids = (await runImport(owner, {}, () => makeFileDocuments(owner, files))).map(({ id }) => id);
   const documents = await Promise.all(ids.map((id) => model.getZibCollection(owner).findOneAsync(id)));
   expect(ids.slice(0, 2)).toEqual([puddle!._id, own!._id]);
   expect([documents[0], documents[4]].map((each) => each!.getKeyAsString())).toEqual(["Puddle", "Plan"]);
-  // Of two files with one name, each has its own links.
-  expect(ids.slice(4)).toEqual([plan!._id, alps!._id, snow!._id]);
+  // Of two files with one name, each has its own links, also where its folder has a page.
+  expect([ids[4], ids[6], ids[7], ids[9]]).toEqual([plan!._id, alps!._id, snow!._id, rock!._id]);
   const parents = await Promise.all(documents.slice(0, 5).map((document) => document!.parentZibAsync()));
   expect(parents.map((parent) => parent?.getKeyAsString())).toEqual(["Rain", undefined, "Topics", "Work", "Work"]);
   expect([parents[2]!._id, parents[2]!.parent ?? undefined]).toEqual([topics!._id, undefined]);

@@ -64,7 +64,8 @@ export async function makeFileDocuments(
           .slice(-nearest - 1)
           .join("/")
       : path;
-    const document = await makeDocumentForImportedFile(pathInFolder, {}, knowledgeBaseId, folder, folders, emptyNotes);
+    const emptyNote = emptyNotes.get(path);
+    const document = await makeDocumentForImportedFile(pathInFolder, {}, knowledgeBaseId, folder, folders, emptyNote);
     ids.set(path, document._id);
     await document.update({
       [ZibFieldKeys.SRC_ZIB_ID]: source,

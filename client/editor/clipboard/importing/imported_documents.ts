@@ -28,7 +28,7 @@ export async function makeDocumentForImportedFile(
   knowledgeBaseId = currentKnowledgeBaseId(),
   given?: ZibObject,
   folders: FoundFolders = new Map(),
-  emptyNotes?: Map<string, ZibObject>,
+  emptyNote?: ZibObject,
 ): Promise<ZibObject> {
   const names = namesIn(path).map((name) => (NotionMode ? name.replace(/ [\da-f]{32}$/, "") : name));
   const title = names.pop() ?? "";
@@ -38,9 +38,7 @@ export async function makeDocumentForImportedFile(
   const daily = day && (await getOrCreateDailyDocument(day, knowledgeBaseId));
   const fields = { key: [title] };
   const atTop = { ...fields, [ZibFieldKeys.PARENT_FRACTIONAL_INDEX]: keyOfMoment(currentTimeMs()) };
-  const linkedName = namesInLinks(path).find((name) => emptyNotes?.has(name)) ?? "";
-  const empty = daily ? undefined : emptyNotes?.get(linkedName);
-  emptyNotes?.delete(linkedName);
+  const empty = daily ? undefined : emptyNote;
   const isOwnFolder = empty !== undefined && empty._id === folder?._id;
   // The folder of other files stays where it is.
   const named = isOwnFolder || !empty?.isFolder() ? empty : undefined;
@@ -65,7 +63,7 @@ const namesIn = (path: string) =>
 const namesInLinks = (path: string) =>
   namesIn(path).map((_, i, names) => names.slice(i).join("/").trim().toLowerCase());
 
-/** By their names in small letters, what links to these files have made before the files came. */
+/** By their paths, what links to these files have made before the files came. */
 export async function findEmptyNotes(
   paths: readonly string[],
   knowledgeBaseId: string,
@@ -80,10 +78,19 @@ export async function findEmptyNotes(
     if (zib.parent || hasPowerups || zib.value?.length || (await zib.childrenZibAsync()).length > 0) continue;
     found.set(zib.getKeyAsString().toLowerCase(), zib);
   }
+  const byPath = new Map<string, ZibObject>();
+  const take = (path: string, name: string) => {
+    const zib = byPath.has(path) ? undefined : found.get(name);
+    if (zib && found.delete(name)) byPath.set(path, zib);
+  };
   // Most links have the name alone. Only of several files with one name, the folder tells which is meant.
-  for (const [name, [file = [], ...others]] of groupedBy(paths.map(namesInLinks), (names) => names.at(-1) ?? ""))
-    if (found.has(name) && others.length === 0) for (const withFolder of file.slice(0, -1)) found.delete(withFolder);
-  return found;
+  for (const [name, files] of groupedBy(paths, (path) => namesInLinks(path).at(-1) ?? "")) {
+    if (files.length === 1) take(files[0]!, name);
+    const names = files.map(namesInLinks);
+    for (let at = 0; at < Math.max(...names.map(({ length }) => length)); at++)
+      for (const [i, file] of files.entries()) take(file, names[i]![at] ?? "");
+  }
+  return byPath;
 }
 
 async function folderOf(

@@ -106,11 +106,10 @@ test("a loose file that is named after a day is that day's page; in a folder it 
 
 test("a page that a link has made becomes that of its file, unless the folder of others has taken it", async () => {
   const page = await model.createZib(knowledgeBaseId, { key: ["Recipes"] });
-  const emptyNotes = new Map([["recipes", page]]);
-  const make = (path: string, notes: typeof emptyNotes) =>
-    importing.makeDocumentForImportedFile(path, {}, knowledgeBaseId, undefined, new Map(), notes);
-  const made = [await make("Recipes/Recipes.md", emptyNotes), await make("Travel/Recipes.md", new Map(emptyNotes))];
+  const make = (path: string, note: typeof page) =>
+    importing.makeDocumentForImportedFile(path, {}, knowledgeBaseId, undefined, new Map(), note);
+  const made = [await make("Recipes/Recipes.md", page), await make("Travel/Recipes.md", page)];
   expect(made.map((each) => names(each.getAncestors()))).toEqual([["Recipes"], ["Travel", "Recipes"]]);
   const tips = await model.createZib(knowledgeBaseId, { key: ["Tips"] });
-  expect(await make("Travel/Tips.md", new Map([["tips", tips]]))).toBe(tips);
+  expect(await make("Travel/Tips.md", tips)).toBe(tips);
 });
