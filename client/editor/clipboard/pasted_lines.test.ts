@@ -61,11 +61,12 @@ test.each([
 });
 
 test.each([
-  ["Call:\n> 38 °C\n> 180 mg\n< 60 mg", ["Call:", "> 38 °C", "> 180 mg", "< 60 mg"]],
+  ["Call:\n> 38 °C\n> 180 mg\n>90 bpm", ["Call:", "> 38 °C", "> 180 mg", ">90 bpm"]],
   [
     "Ann wrote:\n> 3 rooms are free\n> on Friday\n> 9 are not\nGood!",
     ["Ann wrote:", "3 rooms are free", "on Friday", "9 are not", "Good!"],
   ],
+  ["Plan:\n> 9:00 Start\n> 12:00 Lunch\n> Then home", ["Plan:", "9:00 Start", "12:00 Lunch", "Then home"]],
   ["Ann\n\n> 1984 was good\n\nBob", ["Ann", "1984 was good", "Bob"]],
 ])("a limit keeps its sign, unlike a quote: %j", async (text, words) => {
   const lines = await linesOfPaste(asText(text));

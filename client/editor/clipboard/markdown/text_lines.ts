@@ -40,6 +40,7 @@ export async function textToLineTree(
   };
   let isInCallout = false;
   let isInQuote = false;
+  let isLimit = false;
   let calloutLevel: number | undefined;
   for (let at = 0; at < blocks.length; at++) {
     const block = blocks[at];
@@ -48,7 +49,8 @@ export async function textToLineTree(
     if (!solid && row.trim() === "") isInCallout = false;
     if (!solid && isWithoutContent(row.trim())) continue;
     isInQuote &&= rowAt(at - 1).startsWith(">");
-    const isLimit = options.isPasted && !isInQuote && isLimitBeside(row, rowAt(at - 1), rowAt(at + 1));
+    const goesOn: boolean = isLimit && rowAt(at - 1) !== "";
+    isLimit = !!options.isPasted && !isInQuote && limitSign.test(row.trim()) && (goesOn || isLimitAt(at, rowAt));
     const read = withoutLineSigns(row.trim(), isLimit);
     const { kind, sign } = read;
     isInQuote = kind.isQuote === true;
@@ -161,9 +163,10 @@ const quoteSign = /^>(?: >)*(?:\s+|$)/;
 const limitSign = new RegExp(`^(?:${LIST_SIGN}\\s+)?>\\s+\\d(?!\\d*[.)]\\s)`);
 
 /** "> 38 °C: call" among other rows means more than 38. A quote stands apart, or goes on with words. */
-function isLimitBeside(row: string, above: string, below: string): boolean {
-  const isQuote = below.startsWith(">") && !limitSign.test(below);
-  return limitSign.test(row.trim()) && !isQuote && (above !== "" || below !== "");
+function isLimitAt(at: number, rowAt: (at: number) => string): boolean {
+  let next = at + 1;
+  while (limitSign.test(rowAt(next))) next++;
+  return !quoteSign.test(rowAt(next)) && (rowAt(at - 1) !== "" || rowAt(at + 1) !== "");
 }
 
 interface ReadRow {
