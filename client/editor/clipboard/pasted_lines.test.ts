@@ -61,6 +61,7 @@ test.each([
 });
 
 test.each([
+  ["> 38 °C: call\n", ["> 38 °C: call"]],
   ["Call:\n> 38 °C\n> 180 mg\n>90 bpm", ["Call:", "> 38 °C", "> 180 mg", ">90 bpm"]],
   [
     "Ann wrote:\n> 3 rooms are free\n> on Friday\n> 9 are not\nGood!",

@@ -38,6 +38,7 @@ export async function textToLineTree(
     const block = blocks[at] ?? "";
     return typeof block === "string" ? block.trim() : "";
   };
+  const isOnlyRow = blocks.filter((block) => typeof block !== "string" || block.trim() !== "").length === 1;
   let isInCallout = false;
   let isInQuote = false;
   let isLimit = false;
@@ -50,7 +51,8 @@ export async function textToLineTree(
     if (!solid && isWithoutContent(row.trim())) continue;
     isInQuote &&= rowAt(at - 1).startsWith(">");
     const goesOn: boolean = isLimit && rowAt(at - 1) !== "";
-    isLimit = !!options.isPasted && !isInQuote && limitSign.test(row.trim()) && (goesOn || isLimitAt(at, rowAt));
+    isLimit = !!options.isPasted && !isInQuote && limitSign.test(row.trim());
+    isLimit &&= goesOn || isOnlyRow || isLimitAt(at, rowAt);
     const read = withoutLineSigns(row.trim(), isLimit);
     const { kind, sign } = read;
     isInQuote = kind.isQuote === true;
@@ -162,7 +164,7 @@ const quoteSign = /^>(?: >)*(?:\s+|$)/;
 
 const limitSign = new RegExp(`^(?:${LIST_SIGN}\\s+)?>\\s+\\d(?!\\d*[.)]\\s)`);
 
-/** "> 38 °C: call" among other rows means more than 38. A quote stands apart, or goes on with words. */
+/** "> 38 °C: call" among other rows, or alone, means more than 38. A quote stands apart, or goes on with words. */
 function isLimitAt(at: number, rowAt: (at: number) => string): boolean {
   let next = at + 1;
   while (limitSign.test(rowAt(next))) next++;
