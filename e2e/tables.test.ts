@@ -911,6 +911,21 @@ test("a long table stands still where it was left, though it is taken to be lowe
   expect(await drawn!.evaluate((element) => element.isConnected)).toBe(true);
 });
 
+test("on the way up a long table, no cell is below the names of the columns that stay in sight", async () => {
+  await writeDocument(page, "Upwards", "");
+  const active = page.locator(".outline-table-cell.is-active");
+  const header = `<tr><td>${"long name ".repeat(30)}</td><td>b</td></tr>`;
+  await paste(page, { "text/html": `<table>${header}${"<tr><td>a</td><td>b</td></tr>".repeat(60)}</table>` });
+  await active.waitFor();
+  await press(page, "Escape", "Control+ArrowDown", ...Array(30).fill("ArrowUp"));
+  const names = page.locator(".outline-table-sticky-inside");
+  const gap = async () => {
+    const above = (await names.boundingBox())!;
+    return (await active.boundingBox())!.y - above.y - above.height;
+  };
+  await expect.poll(gap).toBeGreaterThanOrEqual(0);
+});
+
 test("days are typed into selected cells and into open calendars, and the arrow keys choose there", async () => {
   await beginTable("Deeds");
   await press(page, "ArrowRight", "ArrowUp", "Enter");

@@ -364,8 +364,12 @@ export class TableBlock implements OutlineBlock {
   }
 
   focusedPart(): DOMRect | undefined {
-    const { focus } = this;
-    return focus && this.view.cellAt(focus.place)?.getBoundingClientRect();
+    const { focus, notes, view } = this;
+    const cell = focus && view.cellAt(focus.place)?.getBoundingClientRect();
+    if (!cell || !notes.isRow(focus.place.rowId)) return cell;
+    // The names of the columns would cover it: they stay in sight above it.
+    const namesHeight = view.header.offsetHeight;
+    return new DOMRect(cell.x, cell.y - namesHeight, cell.width, cell.height + namesHeight);
   }
 
   textElementOf(zibId: string): HTMLElement | undefined {

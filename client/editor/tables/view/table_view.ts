@@ -43,7 +43,7 @@ const ROWS_AHEAD = 80;
 export class TableView {
   readonly element = make("div", "outline-table");
   readonly bar = make("div", "outline-table-bar");
-  private readonly header = make("div", "outline-table-row outline-table-header");
+  readonly header = make("div", "outline-table-row outline-table-header");
   private readonly body = make("div", "outline-table-body");
   private readonly gaps = [1, 2, 3].map(() => make("div", "outline-gap"));
   private readonly sheet = make("div", "outline-table-sheet", this.header, this.body);
