@@ -1,4 +1,5 @@
 import { isBlankLine, numLinesBelow, whoMisses } from "#client/editor/outline/notes/removal_question.ts";
+import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { removalDialogs } from "#client/model/needs.ts";
 import { isLargeRemoval, logLargeRemoval } from "#client/model/removal/removal.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
@@ -21,6 +22,8 @@ interface DeletedAs {
 /** Asks first. It can be taken back afterwards, too. */
 export async function deleteDocumentFromMenu(zib: ZibObject, as: DeletedAs = {}): Promise<void> {
   if (!(await isWanted(zib, as))) return;
+  // A note that was named a moment ago may still be on its way, and would stay behind alone.
+  await writeAllEdits();
   const abandoned = await zib.getAbandonedZibIdsInToRemove();
   const alsoRemoved = abandoned.size > 0 ? await removalDialogs().chooseAbandoned(zib.owner, abandoned) : abandoned;
   if (alsoRemoved) await deleteDocument(zib, alsoRemoved);
