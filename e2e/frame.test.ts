@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { reload } from "./reload.ts";
+import { storedTexts } from "./stored_notes.ts";
 import { indentedLines, untilNewDocument } from "./written_notes.ts";
 
 // What every window offers on its console.
@@ -37,7 +38,8 @@ test("the first start makes a knowledge base, and what is written in it is there
   await page.keyboard.press("Control+t");
   await page.locator("main").getByText("Cell biology").click();
   await page.locator("main").getByText("Ribosomes").waitFor();
-  await page.waitForTimeout(1000);
+  const stored = () => [...storedTexts(application.homeFolder).values()];
+  await expect.poll(stored).toEqual(expect.arrayContaining(["Ribosomes", "Genes"]));
 
   await application.restart();
   page = await application.window();

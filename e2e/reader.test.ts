@@ -16,6 +16,7 @@ let cells: Buffer;
 beforeAll(async () => {
   application = await Application.start();
   page = await application.window();
+  await page.getByText("Write your first note").waitFor();
 });
 afterAll(() => application?.stop());
 
