@@ -49,6 +49,13 @@ async function openPdf(pages = 2): Promise<void> {
     .toBe(pages);
 }
 
+async function goBackToPdf(): Promise<void> {
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await openPdf();
+  // It comes once the cards are counted, and moves the pages down.
+  await page.getByRole("button", { name: /^Practice \d/ }).waitFor();
+}
+
 test("what is marked in a PDF stays, with its note, after the application was killed", async () => {
   const lines = ["The pump moves three ions.", "The heart is an art."];
   cells = await writtenPdf(lines, ["Another page."]);
@@ -146,8 +153,7 @@ test("a covered part of a page is asked in practice, on the page and as large as
   await page.locator(".is-drawing .practised-picture-enlarged [data-look='asked']").waitFor();
   const pageBehind = page.locator(".is-drawing img").first();
   await expect.poll(() => pageBehind.evaluate((image) => (image as HTMLImageElement).naturalWidth)).toBe(1200);
-  await page.getByRole("button", { name: "Back", exact: true }).click();
-  await openPdf();
+  await goBackToPdf();
 });
 
 test("the second of two same words becomes the gap of its sentence", async () => {
@@ -210,8 +216,7 @@ test("a marked area that is moved gets the picture of its new place, also if the
   });
   await page.locator("aside").getByText("All notes").click();
   await expect.poll(picture).not.toBe(before);
-  await page.getByRole("button", { name: "Back", exact: true }).click();
-  await openPdf();
+  await goBackToPdf();
 });
 
 test("undo takes a highlight back, and redo brings the same one again", async () => {
