@@ -4,6 +4,9 @@ import { Application } from "./application.ts";
 import { reload } from "./reload.ts";
 import { withNotes, writeDocument } from "./written_notes.ts";
 
+// What every window offers on its console.
+declare const waitUntilChangesAreStored: (reason: string) => Promise<void>;
+
 let application: Application;
 let page: Page;
 
@@ -49,7 +52,7 @@ test("a course is made by hand, takes a file to its lecture, and has its page ag
   await page.getByText("Which lectures are on this exam?").waitFor();
   await page.getByRole("checkbox", { name: "Membrane transport" }).waitFor();
   await page.getByRole("dialog").getByRole("button", { name: "Close" }).click();
-  await page.waitForTimeout(1500);
+  await page.evaluate(() => waitUntilChangesAreStored("test"));
 
   await application.restart();
   page = await application.window();

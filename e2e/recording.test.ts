@@ -65,9 +65,11 @@ async function recordedSound(
 test("a lecture is recorded beside its notes, and each note plays what was said when it was written", async () => {
   application = await Application.start(withMicrophone());
   const page = await application.window();
+  const before = Date.now();
   await startRecording(page, "Photosynthesis");
   await page.waitForTimeout(3000);
   await press(page, "Light is caught");
+  const longest = (Date.now() - before) / 1000;
   await page.waitForTimeout(1000);
   // Somebody looks what else could be recorded, and closes the choice.
   await page.evaluate(() => {
@@ -83,7 +85,10 @@ test("a lecture is recorded beside its notes, and each note plays what was said 
   await recorderOf(page).getByRole("button", { name: "Finish" }).click();
 
   const time = page.locator(".audio-note-time");
-  await expect.poll(() => time.allTextContents()).toEqual([expect.stringMatching(/^00:0[3-7]$/)]);
+  await expect.poll(() => time.allTextContents()).toEqual([expect.stringMatching(/^00:\d\d$/)]);
+  const secondsOfNote = Number((await time.textContent())!.slice(-2));
+  expect(secondsOfNote).toBeGreaterThanOrEqual(3);
+  expect(secondsOfNote).toBeLessThanOrEqual(longest);
   await time.click();
   const position = page.getByRole("slider", { name: "Position" });
   await expect.poll(async () => Number(await position.inputValue())).toBeGreaterThan(3);
