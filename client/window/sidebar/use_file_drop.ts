@@ -9,9 +9,9 @@ import { messageOf } from "../errors/error_kinds.ts";
 /** Files that are dropped on the sidebar become documents. */
 export function useFileDrop(): { isDraggingFilesOverSidebar: boolean; listeners: HTMLAttributes<HTMLElement> } {
   const [isDraggingFilesOverSidebar, setDragging] = useState(false);
-  const { uploadFiles } = fileImport();
   const take = (event: DragEvent) => {
-    const isTaken = uploadFiles !== undefined && event.dataTransfer.types.includes("Files");
+    // Asked at each event: the sidebar may be drawn before anybody can take files.
+    const isTaken = fileImport().uploadFiles !== undefined && event.dataTransfer.types.includes("Files");
     if (isTaken) event.preventDefault();
     return isTaken;
   };
@@ -22,7 +22,7 @@ export function useFileDrop(): { isDraggingFilesOverSidebar: boolean; listeners:
     const entries = [...event.dataTransfer.items].map((item) => item.webkitGetAsEntry());
     void recordUsage(Trackables.createPDFFromSidebarUploadSurface);
     runJob("import", "uploadFiles", { dontSetDatabaseErrors: true }, () =>
-      uploadFiles?.(files, { context: "global" }, entries),
+      fileImport().uploadFiles?.(files, { context: "global" }, entries),
     ).catch((error) => toast.error(messageOf(error)));
   };
   return {
