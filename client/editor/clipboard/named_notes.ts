@@ -1,4 +1,5 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { getOrCreateTagNamed } from "#client/model/tags/all_tags.ts";
 import { singletonKey } from "#client/model/zib/derived_fields.ts";
 import { createZib } from "#client/model/zib/new_zib.ts";
 import {
@@ -25,6 +26,7 @@ export interface Naming extends Pick<ImportOptions, "ReferenceTextToZibDict" | "
 
 /** What the names of the latest paste stand for. With nothing for those that no note has. */
 let foundIdsByName = new Map<string, string | undefined>();
+const tagIdsBesideColumns = new Map<string, string>();
 /** More questions at once would only wait for each other. */
 const NAMES_AT_ONCE = 200;
 
@@ -95,7 +97,26 @@ function listedZib(name: string, { ReferenceTextToZibDict, contextZib }: Naming)
 export async function tagOf({ id, name, parentId }: NamedTag, naming: Naming): Promise<ZibObject> {
   if (parentId) return asyncGetOrCreateZibWithKey([name], parentId, naming.knowledgeBaseId);
   const tag = id ? await getZibCollection(naming.knowledgeBaseId).findOneAsync(id) : undefined;
-  return tag ?? getOrCreateZibByText(name, async () => [name], naming);
+  if (tag) return tag;
+  const named = await getOrCreateZibByText(name, async () => [name], naming);
+  return (await isOfTable(named)) ? tagBesideColumn(name, naming.knowledgeBaseId) : named;
+}
+
+/** A column and the values in it are no tags, unless somebody has tagged notes with one. */
+async function isOfTable(zib: ZibObject): Promise<boolean> {
+  const isColumnOrValue = zib.getIsSlot() || (await zib.getSlotThisRepresentsAsync()) !== undefined;
+  return isColumnOrValue && zib.numTypeChildrenZib() === 0;
+}
+
+/** What thousands of lines may have is looked for once. */
+async function tagBesideColumn(name: string, knowledgeBaseId: string): Promise<ZibObject> {
+  const known = tagIdsBesideColumns.get(compared(name));
+  const zib = known && (await getZibCollection(knowledgeBaseId).findOneAsync(known));
+  // It may have got another name since.
+  if (zib && compared(zib.getKeyAsString()) === compared(name)) return zib;
+  const tag = await getOrCreateTagNamed(name, knowledgeBaseId);
+  tagIdsBesideColumns.set(compared(name), tag._id);
+  return tag;
 }
 
 /** The one note that stands for an address, and so gathers all that links there. */
