@@ -8,6 +8,8 @@ import { layOutForPrint } from "./print_element.ts";
 
 /** What loads after its line, such as tables and formulas, has come when nothing has changed for so long. */
 const REST_MS = 400;
+/** Smaller words of a table would be hard to read on paper. */
+const SMALLEST_SCALE = 0.75;
 /** An image from a slow web page must not keep the rest from the paper. */
 const LONGEST_WAIT_MS = 20_000;
 
@@ -87,10 +89,15 @@ function fitFormulas(element: HTMLElement): void {
   for (const [i, share] of shares.entries()) if (share < 1) formulas[i]!.style.fontSize = `${Math.floor(100 * share)}%`;
 }
 
-/** Of a table that is wider than the paper, no column may be lost. It sets its own widths again once its rows have grown. */
+/**
+ * Of a table that is wider than the paper, no column may be lost: it is printed smaller, and its columns get narrower where that is not
+ * enough. It sets its own widths again once its rows have grown.
+ */
 function fitTables(element: HTMLElement): void {
   for (const sheet of element.querySelectorAll<HTMLElement>(".outline-table-sheet")) {
-    if (sheet.offsetWidth <= sheet.parentElement!.clientWidth) continue;
+    const share = sheet.parentElement!.clientWidth / sheet.offsetWidth;
+    if (share >= 1) continue;
+    sheet.style.zoom = String(Math.max(share, SMALLEST_SCALE));
     const widths = sheet.style.getPropertyValue("--columns").match(/[\d.]+(?=px)/g) ?? [];
     sheet.style.setProperty("--printed-columns", widths.map((width) => `minmax(0, ${width}fr)`).join(" "));
     sheet.classList.add("is-wider-than-page");
