@@ -284,7 +284,10 @@ export const ZibFieldSchema = {
   /** The Zibs merged into this one, and when. */
   MERGE_HISTORY: mapOf<{ m: { d: number } }>()("merge_history", inBackups),
   DELETION_REASON: text("deletionReason"),
-  /** Of a removed Zib: the words elsewhere that were links to it, and which item of the text they were. */
+  /**
+   * Of a removed Zib: the words elsewhere that were links to it, and which item of the text they were. There are no words where
+   * it was chosen as an option.
+   */
   LOST_LINKS: value<{ zibId: string; text: string; at: number }[]>()("lost_links"),
 };
 

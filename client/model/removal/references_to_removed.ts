@@ -15,8 +15,8 @@ type LostLinks = NonNullable<ZibFields[typeof ZibFieldKeys.LOST_LINKS]>;
 
 /**
  * Before the Zibs are removed: references from elsewhere go on showing where they stood, links lose their target, and
- * select properties lose the options that go. `leaving`: all that goes, by number. Answers which links these were, by the ids of
- * the removed Zibs: they come back with them.
+ * select properties lose the options that go. `leaving`: all that goes, by number. Answers which links and options these were, by the
+ * ids of the removed Zibs: they come back with them.
  */
 export async function keepTextOfRemoved(
   removed: readonly ZibObject[],
@@ -37,6 +37,10 @@ export async function keepTextOfRemoved(
   }
 
   const lostLinks = new Map<string, LostLinks>();
+  const noteLost = (removedId: string, link: LostLinks[number]) => {
+    if (!lostLinks.has(removedId)) lostLinks.set(removedId, []);
+    lostLinks.get(removedId)!.push(link);
+  };
   const rewrite = (text: RichText, zibId: string) =>
     RichTextStore.remapZibReferencesAndInlineLinks(text, (element) => {
       if (RichTextStore.isRichTextZibReferenceItem(element)) {
@@ -49,15 +53,15 @@ export async function keepTextOfRemoved(
       }
       const { [RichTextMark.INLINE_LINK]: link, ...unlinked } = element;
       if (!link || !textById.has(link)) return element;
-      if (!lostLinks.has(link)) lostLinks.set(link, []);
-      lostLinks.get(link)!.push({ zibId, text: element.text, at: text.indexOf(element) });
+      noteLost(link, { zibId, text: element.text, at: text.indexOf(element) });
       return unlinked;
     });
   for (const zib of referring.values()) {
     // One write for all that it refers to: another one would bring back what this one has replaced.
     const changes: ChangeSet = {};
     if (zib.key) changes[KEY] = rewrite(zib.key, zib._id);
-    if (zib.value) changes[VALUE] = rewrite(await withoutRemovedOptions(zib, zib.value, removedById), zib._id);
+    if (zib.value)
+      changes[VALUE] = rewrite(await withoutRemovedOptions(zib, zib.value, removedById, noteLost), zib._id);
     // Without its column, a value would be asked like any other line with a front and a back.
     const column = await zib.getSlotThisRepresentsAsync();
     if (column && removedById.has(column._id) && !column[GENERATE_CARDS_FOR_COLUMN]) {
@@ -72,12 +76,18 @@ async function withoutRemovedOptions(
   property: ZibObject,
   value: RichText,
   removedById: ReadonlyMap<string, ZibObject>,
+  noteLost: (optionId: string, place: LostLinks[number]) => void,
 ): Promise<RichText> {
   const slot = await property.getSlotThisRepresentsAsync();
   // A property that goes with its options may come back with them.
   if (!slot || removedById.has(slot._id) || !isSelectProperty(slot)) return value;
-  const isRemovedOption = (id: string) => removedById.get(id)?.parent === slot._id;
-  return value.filter((item) => !RichTextStore.isRichTextZibReferenceItem(item) || !isRemovedOption(item._id));
+  return value.filter((item, at) => {
+    // Options may have others below them.
+    const isRemovedOption =
+      RichTextStore.isRichTextZibReferenceItem(item) && removedById.get(item._id)?.isDescendantOf(slot._id);
+    if (isRemovedOption) noteLost(item._id, { zibId: property._id, text: "", at });
+    return !isRemovedOption;
+  });
 }
 
 async function textOfPath(zib: ZibObject): Promise<RichText> {

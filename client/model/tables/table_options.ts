@@ -95,10 +95,6 @@ async function takeFromCells(cells: readonly ZibObject[], optionIds: ReadonlySet
 }
 
 /** With the options below it, and from all cells. */
-export function removeOption(option: ZibObject): Promise<void> {
-  return writeGuarantee("removeOption", async () => {
-    const ids = new Set([option, ...(await option.allDescendantsAsync())].map(({ _id }) => _id));
-    await takeFromCells(await cellsWithOption(option), ids);
-    await removeZibs([option], RemoveReason.EDITOR_REMOVE_IN_RANGE, { skipLargeDeletionConfirmation: true });
-  });
+export async function removeOption(option: ZibObject): Promise<void> {
+  await removeZibs([option], RemoveReason.EDITOR_REMOVE_IN_RANGE, { skipLargeDeletionConfirmation: true });
 }

@@ -1,4 +1,5 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import { REMOVED_AS_DESCENDANT } from "#client/records/remove_reason.ts";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -13,8 +14,10 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { examPlans } from "../decks/needs.ts";
 import { findZibThisWasMergedInto } from "../merging/merge_history.ts";
 import { keysForOrder } from "../order_keys.ts";
+import { isSelectProperty } from "../properties/property_writing.ts";
 import { sendOrphansHome } from "../repairs/orphans.ts";
 import {
+  createRichTextWithSingleReferenceFromId,
   getZibIdsFromRichText,
   isRichTextZibReferenceItem,
   remapZibReferencesAndInlineLinks,
@@ -36,7 +39,7 @@ import {
   withoutRemoval,
 } from "./deleted_zibs.ts";
 
-const { ALIASES, DELETION_REASON, KEY, LOST_LINKS, PARENT, PARENT_FRACTIONAL_INDEX, VALUE } = ZibFieldKeys;
+const { ALIASES, DELETION_REASON, FIELD_TYPE, KEY, LOST_LINKS, PARENT, PARENT_FRACTIONAL_INDEX, VALUE } = ZibFieldKeys;
 
 /**
  * Brings removed Zibs back under their old ids, with their cards, their drawings and the removed Zibs above them. Lines of
@@ -60,6 +63,7 @@ export async function restoreDeletedZibs(
         await inSlices(deletedCards, (card) => getCardCollection(owner).insert(withoutRemoval(card)));
       });
       await bringBackLinks(deleted, owner);
+      await bringBackOptions(deleted, owner);
       for (const exam of inserted.filter((zib) => zib.getExamDate())) await examPlans().bringBack(exam);
       return inserted;
     });
@@ -124,6 +128,7 @@ async function bringBackLinks(restored: readonly DeletedZib[], owner: string): P
   const targets = new Map<string, Map<string, string>>();
   for (const { _id, [LOST_LINKS]: links } of restored) {
     for (const { zibId, text, at } of links ?? []) {
+      if (!text) continue;
       if (!targets.has(zibId)) targets.set(zibId, new Map());
       targets.get(zibId)!.set(`${at} ${text}`, _id);
     }
@@ -138,6 +143,29 @@ async function bringBackLinks(restored: readonly DeletedZib[], owner: string): P
       });
     const { key, value } = zib;
     await zib.update({ ...(key && { [KEY]: withLinks(key) }), ...(value && { [VALUE]: withLinks(value) }) });
+  });
+}
+
+/** Into the cells that had them, unless something else has been chosen there since. */
+async function bringBackOptions(restored: readonly DeletedZib[], owner: string): Promise<void> {
+  const lost = new Map<string, { at: number; option: RichText }[]>();
+  for (const { _id, [LOST_LINKS]: links } of restored) {
+    for (const { at, text, zibId } of links ?? []) {
+      if (text) continue;
+      if (!lost.has(zibId)) lost.set(zibId, []);
+      lost.get(zibId)!.push({ at, option: createRichTextWithSingleReferenceFromId(_id) });
+    }
+  }
+  await inSlices(await getZibCollection(owner).findManyAsync([...lost.keys()]), async (cell) => {
+    const column = await cell.getSlotThisRepresentsAsync();
+    if (!column || !isSelectProperty(column)) return;
+    const { hasSeveral } = columnKindOf(column[FIELD_TYPE]);
+    const value = [...(cell.value ?? [])];
+    for (const { at, option } of lost.get(cell._id)!.sort((a, b) => a.at - b.at)) {
+      const isFree = value.length === 0 || (hasSeveral && value.every(isRichTextZibReferenceItem));
+      if (isFree) value.splice(at, 0, ...option);
+    }
+    await cell.update({ [VALUE]: value });
   });
 }
 

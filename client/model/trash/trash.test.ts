@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { RemoveReason } from "#client/records/remove_reason.ts";
+import { FieldType } from "#client/records/stored_codes.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { closeModels, openModel } from "../test_model.ts";
 
@@ -72,6 +73,33 @@ test("a line comes back with its drawing, once, and with what its parent and its
   expect([restored!.parent, again, merged.refind()]).toEqual([survivor._id, [], undefined]);
   expect(restored!.getKeyAsString()).toBe("agone");
   expect(await restored!.getAllAliveDrawingItems()).toHaveLength(101);
+});
+
+test.each([
+  [FieldType.SINGLE_SELECT, ["open", "yes"]],
+  [FieldType.MULTI_SELECT, ["open", "openyes"]],
+])("an option of a column comes back to the cells that had it (%s)", async (type, expected) => {
+  const { createZib, flush } = await openModel(server);
+  const { fetchTrashPage } = await import("./deleted_zibs.ts");
+  const { restoreDeletedZibs } = await import("./restoring.ts");
+  const { removeOption } = await import("../tables/table_options.ts");
+  const { richTextToString } = await import("../rich_text/plain_text.ts");
+  const column = await createZib("userH", { key: ["answer"], field_type: type });
+  await column.setIsSlot(true);
+  const rows = [await createZib("userH"), await createZib("userH")];
+  for (const row of rows) await row.setSlotValue(column._id, ["open"]);
+  const [option] = await column.childrenZibAsync();
+  await removeOption(option!);
+  expect(rows.map((row) => row.refind()!.getSlotValue(column._id))).toEqual([[], []]);
+  await rows[1]!.setSlotValue(column._id, ["yes"]);
+  await flush();
+  const { deletedZib } = await fetchTrashPage("userH");
+  await restoreDeletedZibs(
+    deletedZib.filter(({ _id }) => _id === option!._id),
+    "userH",
+  );
+  const chosen = (row: (typeof rows)[number]) => row.refind()!.getSlotValue(column._id);
+  expect(rows.map((row) => richTextToString(chosen(row), { knowledgeBaseId: "userH" }))).toEqual(expected);
 });
 
 test("who brings back only a line doesn't give away the name of a private note that went with it", async () => {
