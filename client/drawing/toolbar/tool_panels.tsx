@@ -416,7 +416,7 @@ export function Segments<V extends string | number>({ label, value, onSelect, op
           aria-label={option.label}
           aria-pressed={option.value === value}
           onClick={() => onSelect(option.value)}
-          className="grid h-7 flex-1 place-items-center rounded-sm zq-clr-content-secondary aria-pressed:shadow-10 aria-pressed:zq-clr-background-elevated aria-pressed:zq-clr-content-accent dark:aria-pressed:bg-(--border-strong) contrast-more:aria-pressed:border contrast-more:aria-pressed:zq-clr-border-strong contrast-more:aria-pressed:zq-clr-background-primary! forced-colors:aria-pressed:zq-clr-background-primary!"
+          className="grid h-7 min-w-0 flex-1 place-items-center rounded-sm zq-clr-content-secondary aria-pressed:shadow-10 aria-pressed:zq-clr-background-elevated aria-pressed:zq-clr-content-accent dark:aria-pressed:bg-(--border-strong) contrast-more:aria-pressed:border contrast-more:aria-pressed:zq-clr-border-strong contrast-more:aria-pressed:zq-clr-background-primary! forced-colors:aria-pressed:zq-clr-background-primary!"
         >
           {option.text ?? (
             <svg
