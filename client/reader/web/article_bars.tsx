@@ -41,7 +41,13 @@ export function ArticleBars({ source, reader }: { source: ZibObject; reader: Art
         </div>
       )}
       {open && (
-        <Popup anchor={open.rect} placement="bottom" onClose={close} role="dialog" aria-label={translate("Highlight")}>
+        <Popup
+          anchor={{ getBoundingClientRect: () => open.rect }}
+          placement="bottom"
+          onClose={close}
+          role="dialog"
+          aria-label={translate("Highlight")}
+        >
           <Bar>
             <HighlightActions
               source={source}
