@@ -359,6 +359,17 @@ test("an article is read without its site, and nothing in it runs", async () => 
   await page.keyboard.press("Control+z");
   await mark.waitFor();
 
+  // A word within it can be marked, found and freed by itself.
+  await passage.evaluate(({ firstChild }) => {
+    getSelection()!.setBaseAndExtent(firstChild!, 0, firstChild!, 3);
+    dispatchEvent(new PointerEvent("pointerup"));
+  });
+  await page.getByRole("button", { name: "Red Highlight" }).click();
+  await expect.poll(() => mark.count()).toBe(2);
+  await passage.click({ position: { x: 15, y: 10 } });
+  await page.getByRole("button", { name: "Delete highlight" }).click();
+  await expect.poll(() => mark.evaluateAll((all) => all.map((each) => each.dataset.highlight))).toEqual(["Green"]);
+
   // The mark follows its words to where the site has them by now.
   news = "<p>Lately, somebody has written more.</p>";
   await page.getByRole("button", { name: "Read the page again" }).click();

@@ -1,5 +1,11 @@
 import type { OpenedPdf, PageMark } from "../canvas/opened_pdf.ts";
-import { isAreaHighlight, type PdfHighlight, rectsOfHighlight, scaledRectToWorkspace } from "./pdf_highlight.ts";
+import {
+  isAreaHighlight,
+  type PdfHighlight,
+  rectsOfHighlight,
+  scaledRectToWorkspace,
+  sizeOfHighlight,
+} from "./pdf_highlight.ts";
 import type { PdfHighlightIndex } from "./pdf_highlight_index.ts";
 
 /** The marked words on the pages in view. They lie between the page and what is drawn on it, and take no pointer. */
@@ -81,12 +87,14 @@ function drawHighlight(highlight: PdfHighlight, pageNumber: number, page: Parame
   container.dataset.highlightId = highlight.id;
   container.dataset.zibId = highlight.zib._id;
   container.dataset.highlight = highlight.color;
+  // They are drawn in any order.
+  const level = -Math.round(1_000_000 * sizeOfHighlight(highlight));
   for (const rect of rectsOfHighlight(highlight)) {
     if (rect.pageNumber !== pageNumber) continue;
     const { left, top, width, height } = scaledRectToWorkspace(rect, page);
     const element = container.appendChild(document.createElement("div"));
     element.className = "zq-pdf-highlight-rect";
-    element.style.cssText = `left:${left}px;top:${top}px;width:${width}px;height:${height}px`;
+    element.style.cssText = `left:${left}px;top:${top}px;width:${width}px;height:${height}px;z-index:${level}`;
   }
   return container;
 }

@@ -1,6 +1,6 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { type Rect, unionOf } from "../text/text_layout.ts";
+import { areaOf, type Rect, unionOf } from "../text/text_layout.ts";
 
 /** A rectangle with the size of the page in the same units: it lies at the same words however large the page is shown. */
 export interface PdfScaledRect {
@@ -74,6 +74,12 @@ export function rectsOfHighlight({ position }: StoredPdfHighlight): PdfScaledRec
   const rects = position.rects?.length ? position.rects : position.boundingRect ? [position.boundingRect] : [];
   return rects.map((rect) => ({ ...rect, pageNumber: rect.pageNumber ?? position.pageNumber }));
 }
+
+const WHOLE_PAGE: PageRect = { x: 0, y: 0, width: 1, height: 1 };
+
+/** The share of a page that it covers. */
+export const sizeOfHighlight = (highlight: StoredPdfHighlight): number =>
+  areaOf(rectsOfHighlight(highlight).map((rect) => scaledRectToWorkspace(rect, WHOLE_PAGE)));
 
 export function scaledRectToWorkspace({ x1, y1, x2, y2, width, height }: PdfScaledRect, page: PageRect): Rect {
   const across = page.width / Math.max(width, TINY);

@@ -2,7 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { HighlightIndex } from "./highlight_index.ts";
 import { pdfIdOfHighlight } from "./highlight_zibs.ts";
-import { type PdfHighlight, readPdfHighlight, rectsOfHighlight } from "./pdf_highlight.ts";
+import { type PdfHighlight, readPdfHighlight, rectsOfHighlight, sizeOfHighlight } from "./pdf_highlight.ts";
 
 /** The highlights of an open PDF, by page. */
 export class PdfHighlightIndex extends HighlightIndex<PdfHighlight> {
@@ -18,6 +18,7 @@ export class PdfHighlightIndex extends HighlightIndex<PdfHighlight> {
     });
   }
 
+  /** From the lowest to the topmost. */
   onPage(pageNumber: number): readonly PdfHighlight[] {
     this.byPage ??= groupByPage(this.getHighlights());
     return this.byPage.get(pageNumber) ?? [];
@@ -26,7 +27,7 @@ export class PdfHighlightIndex extends HighlightIndex<PdfHighlight> {
 
 function groupByPage(highlights: readonly PdfHighlight[]): Map<number, PdfHighlight[]> {
   const byPage = new Map<number, PdfHighlight[]>();
-  for (const highlight of highlights) {
+  for (const highlight of highlights.toSorted((a, b) => sizeOfHighlight(b) - sizeOfHighlight(a))) {
     for (const pageNumber of new Set(rectsOfHighlight(highlight).map((rect) => rect.pageNumber!))) {
       const onPage = byPage.get(pageNumber);
       if (onPage) onPage.push(highlight);

@@ -406,6 +406,10 @@ export function doRectsOverlap(a: Rect, b: Rect): boolean {
   return a.left < b.left + b.width && b.left < a.left + a.width && a.top < b.top + b.height && b.top < a.top + a.height;
 }
 
+/** Of several: the smallest lies on top, so that a word that is marked within a marked sentence is seen and found. */
+export const areaOf = (rects: readonly Rect[]): number =>
+  rects.reduce((area, { width, height }) => area + width * height, 0);
+
 export function unionOf(a: Rect, b: Rect): Rect {
   const left = Math.min(a.left, b.left);
   const top = Math.min(a.top, b.top);

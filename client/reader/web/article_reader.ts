@@ -14,7 +14,7 @@ import { autoHighlightPDFs } from "../reader_settings.ts";
 import { registerViewer, type SourceViewer } from "../sources/open_viewers.ts";
 import type { SelectedPDFTextData } from "../text/selected_text.ts";
 import type { SourceFind } from "../text/source_find.ts";
-import { mergeAdjacentSelectionRects, type Rect } from "../text/text_layout.ts";
+import { areaOf, mergeAdjacentSelectionRects, type Rect } from "../text/text_layout.ts";
 import {
   BLOCKS,
   findRange,
@@ -67,7 +67,8 @@ export class ArticleReader implements SourceViewer {
   private readonly marks = document.createElement("div");
   private readonly notes = document.createElement("div");
   private pointedAt?: string;
-  private readonly rects = new Map<WebHighlight, Rect[]>();
+  /** From the topmost to the lowest. */
+  private rects = new Map<WebHighlight, Rect[]>();
   /** By highlight. The article stays as it is. */
   private readonly ranges = new Map<string, Range | undefined>();
   private readonly listeners = new AbortController();
@@ -183,8 +184,7 @@ export class ArticleReader implements SourceViewer {
 
   private draw(): void {
     const origin = this.article.getBoundingClientRect();
-    this.rects.clear();
-    const elements = this.index.getHighlights().flatMap((highlight) => {
+    const placed = this.index.getHighlights().flatMap((highlight): [WebHighlight, Rect[]][] => {
       const range = this.rangeOf(highlight);
       // The page was read anew, and has lost the passage.
       if (!range) return [];
@@ -196,14 +196,18 @@ export class ArticleReader implements SourceViewer {
           height,
         })),
       );
-      this.rects.set(highlight, rects);
-      return rects.map(({ left, top, width, height }) => {
+      return [[highlight, rects]];
+    });
+    placed.sort(([, a], [, b]) => areaOf(a) - areaOf(b));
+    this.rects = new Map(placed);
+    const elements = placed.toReversed().flatMap(([highlight, rects]) =>
+      rects.map(({ left, top, width, height }) => {
         const element = document.createElement("div");
         element.style.cssText = `left:${left}px;top:${top}px;width:${width}px;height:${height}px`;
         Object.assign(element.dataset, { highlight: highlight.color, zibId: highlight.zib._id });
         return element;
-      });
-    });
+      }),
+    );
     this.marks.replaceChildren(...elements);
   }
 

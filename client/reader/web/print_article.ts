@@ -35,9 +35,15 @@ async function showHighlights(source: ZibObject, article: HTMLElement): Promise<
   const index = indexWebHighlights(source);
   const highlights = await index.getHighlightsAsync();
   index.dispose();
-  const ranges = highlights.map((highlight) => ({ color: highlight.color, range: findRange(article, highlight) }));
+  const ranges = highlights.flatMap((highlight) => {
+    const range = findRange(article, highlight);
+    return range ? [{ color: highlight.color, range }] : [];
+  });
+  // A word marked within a marked sentence keeps its own colour.
+  ranges.sort((a, b) => String(a.range).length - String(b.range).length);
   for (const { color, range } of ranges) {
-    for (const text of range ? textsWithin(range) : []) {
+    for (const text of textsWithin(range)) {
+      if (text.parentElement?.dataset.highlight !== undefined) continue;
       const mark = document.createElement("span");
       mark.dataset.highlight = color;
       text.replaceWith(mark);
