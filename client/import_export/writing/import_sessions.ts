@@ -1,3 +1,4 @@
+import { mergedIdsIn } from "#client/model/merging/merge_history.ts";
 import { fieldPath } from "#client/model/zib/field_path.ts";
 import { findTopLevelZibsWithKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -77,14 +78,26 @@ export function stopImports(): void {
   workerLife().restartHeavyWorker("Imports were stopped", { restartSource: "import" });
 }
 
-/** The ids of notes that earlier imports have made, by what those have noted as their source. */
+/**
+ * The ids of notes that earlier imports have made, by what those have noted as their source. One that was merged since is the
+ * note it went into.
+ */
 export async function notesBySource(knowledgeBaseId: string, prefix: string): Promise<[source: string, id: string][]> {
   await flushAllBackgroundJobs("notesBySource");
   await getDatabaseCache().flushToDatabaseStore("notesBySource", [knowledgeBaseId]);
   const collection = getZibCollection(knowledgeBaseId) as unknown as ClientCollection;
   const store = (await collection.getDatabaseStore()) as unknown as SqliteCollectionStore;
-  const pairs = await store.idsByText(ZibFieldKeys.SRC_ZIB_ID);
-  return pairs.filter(([source]) => source.startsWith(prefix));
+  const survivors = new Map<string, string>();
+  for (const [history, id] of await store.idsByText(ZibFieldKeys.MERGE_HISTORY))
+    for (const merged of mergedIdsIn({ [ZibFieldKeys.MERGE_HISTORY]: JSON.parse(history) })) survivors.set(merged, id);
+  const removed = collection.DatabaseDeletedStore as unknown as SqliteCollectionStore;
+  const merged = survivors.size > 0 ? await removed.idsByText(ZibFieldKeys.SRC_ZIB_ID) : [];
+  const pairs = merged.flatMap(([source, id]): [string, string][] =>
+    survivors.has(id) ? [[source, survivors.get(id)!]] : [],
+  );
+  // One that has come back counts more.
+  const present = await store.idsByText(ZibFieldKeys.SRC_ZIB_ID);
+  return [...pairs, ...present].filter(([source]) => source.startsWith(prefix));
 }
 
 export interface NotePlace {

@@ -99,3 +99,14 @@ test("an import for which there is no room ends, and leaves nothing behind", asy
   await open();
   expect(await model.getZibCollection(owner).findOneAsync("large")).toBeUndefined();
 });
+
+test("a note that was merged into another one since is known by that", async () => {
+  const { notesBySource } = await import("./import_sessions.ts");
+  await run([note("old", { srcZibId: "file:a:1" }), note("new", { srcZibId: "file:a:2" })]);
+  const [old, later] = await model.getZibCollection(owner).findManyAsync(["old", "new"]);
+  await old!.merge(later!);
+  expect(await notesBySource(owner, "file:")).toEqual([
+    ["file:a:2", "old"],
+    ["file:a:1", "old"],
+  ]);
+});
