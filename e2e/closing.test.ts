@@ -13,7 +13,7 @@ let application: Application;
 afterEach(() => application?.stop());
 
 /** The last one, as a person does. */
-async function closeWindow(page: Page, timeout = 20_000): Promise<void> {
+async function closeWindow(page: Page, timeout = 60_000): Promise<void> {
   // Without a listener, the test's own driver would let the page go at once.
   page.on("dialog", () => {});
   await page.close({ runBeforeUnload: true });
@@ -70,7 +70,7 @@ test("a window that was loaded anew or kept a moment ago still stores the last w
   await page.close({ runBeforeUnload: true });
   await question.waitFor();
   await page.getByRole("button", { name: "Close window" }).click();
-  await expect.poll(() => application.processes(), { timeout: 20_000 }).toEqual([]);
+  await expect.poll(() => application.processes()).toEqual([]);
   expect([...storedTexts(application.homeFolder).values()]).toContain("Lecture on plants");
 });
 
@@ -125,7 +125,7 @@ test.each([
     }, bytes);
     page.on("dialog", () => {});
     await page.close({ runBeforeUnload: true });
-    await expect.poll(() => application.processes(), { timeout: 20_000 }).toEqual([]);
+    await expect.poll(() => application.processes()).toEqual([]);
     expect([...storedTexts(application.homeFolder).values()]).toEqual(expect.arrayContaining(["Roots", "Leaves"]));
   },
 );

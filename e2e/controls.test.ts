@@ -215,14 +215,14 @@ test("a sheet rests at its stops, is not dragged by a button, and comes back whe
   await page.getByRole("button", { name: "With a stop half way" }).click();
   await dragDown("Practice 6", 250);
   await dragDown("Biology", 180);
-  await expect.poll(shownHeight, { timeout: 20_000 }).toBe(200);
+  await expect.poll(shownHeight).toBe(200);
   await dragDown("Biology", 150);
   await sheet.waitFor({ state: "detached" });
 
   await page.getByRole("button", { name: "With something to lose" }).click();
   await press("Escape");
   await page.getByRole("button", { name: "Cancel" }).click();
-  await expect.poll(shownHeight, { timeout: 20_000 }).toBeGreaterThan(40);
+  await expect.poll(shownHeight).toBeGreaterThan(40);
   await page.mouse.click(5, 5);
   await page.getByRole("button", { name: "OK" }).click();
   await sheet.waitFor({ state: "detached" });

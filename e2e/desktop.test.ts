@@ -82,7 +82,7 @@ test("Alt shows the application's menu, whose items act on the window", async ()
   await vi.waitFor(async () => {
     await page.keyboard.press("Alt");
     await page.getByRole("menuitem", { name: "Zoom In" }).click({ timeout: 2000 });
-  }, 20_000);
+  });
   await expect.poll(() => page.evaluate(() => kessaroShell.getZoomFactor())).toBeCloseTo(1.095);
   await page.evaluate(() => kessaroShell.setZoomFactor(1));
 });
@@ -116,7 +116,7 @@ test("the local storage of an earlier version is taken over once, and never over
   writeFileSync(file, JSON.stringify({ fileOriginLocalStorageMigrationData: { length: "7", seen: "long ago" } }));
   await application.restart();
   const stored = () => JSON.parse(readFileSync(file, "utf8"));
-  await expect.poll(() => stored().fileOriginLocalStorageMigrationDone, { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => stored().fileOriginLocalStorageMigrationDone).toBe(true);
   expect(stored().fileOriginLocalStorageMigrationData).toBeUndefined();
   const page = await application.window();
   expect(await page.evaluate(() => ["length", "seen"].map((key) => localStorage.getItem(key)))).toEqual(["7", "yes"]);

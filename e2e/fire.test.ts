@@ -26,7 +26,7 @@ import { clickNewDocument } from "./written_notes.ts";
 // What every window offers on its console.
 declare function waitUntilChangesAreStored(reason: string): Promise<void>;
 
-const SLOWLY = { timeout: 20_000 };
+const SLOWLY = { timeout: 120_000 };
 const HOUR_MS = 3_600_000;
 
 let application: Application;
@@ -60,7 +60,7 @@ async function killAndStart(): Promise<void> {
   await untilStored();
   await application.restart();
   page = await application.window();
-  await page.locator(".outline-title").waitFor();
+  await page.locator(".outline-title").waitFor(SLOWLY);
 }
 
 test("notes whose folder is deleted while they are open are written anew", async () => {

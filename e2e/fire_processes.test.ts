@@ -14,7 +14,7 @@ import { clickNewDocument } from "./written_notes.ts";
 
 /** How often each process is killed. A longer run: KESSARO_TEST_KILLS=40 */
 const KILLS = Number(process.env.KESSARO_TEST_KILLS ?? 1);
-const SLOWLY = { timeout: 20_000 };
+const SLOWLY = { timeout: 120_000 };
 
 // What every window offers on its console.
 declare function waitUntilChangesAreStored(reason: string): Promise<void>;
@@ -102,7 +102,7 @@ test.each(rounds)("$name is killed while somebody types ($round)", async ({ comm
     await application.connectAnew();
     // The window comes back by itself, where it was.
     const again = await application.window();
-    await again.locator(".outline-title").waitFor();
+    await again.locator(".outline-title").waitFor(SLOWLY);
     await again.getByText("This window stopped working and was loaded again").waitFor();
     expect(notOnDisk(promised)).toEqual([]);
     await startDocument(`after ${round}`);

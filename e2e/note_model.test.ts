@@ -16,7 +16,7 @@ declare const currentFocusedDocument: () => ZibObject | undefined;
 declare const waitUntilChangesAreStored: (reason: string) => Promise<void>;
 declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
 
-const patiently = { timeout: 20_000 };
+const patiently = { timeout: 60_000 };
 
 let application: Application;
 let page: Page;

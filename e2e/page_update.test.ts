@@ -37,7 +37,7 @@ test("all windows show the notes again once they have taken a new build of the p
   await page.evaluate((channel) => kessaroShell.send(channel), ONE_WAY_CHANNEL.requestQuitAndInstall);
   for (const window of windows) {
     await window.waitForFunction(() => [...document.scripts].some(({ src }) => src.includes("_new.js")));
-    await window.locator("aside").getByText("Cell biology").waitFor({ timeout: 20_000 });
+    await window.locator("aside").getByText("Cell biology").waitFor();
   }
   expect(application.pageErrors).toEqual([]);
 });

@@ -94,7 +94,7 @@ test("a lecture is recorded beside its notes, and each note plays what was said 
   await expect.poll(async () => Number(await position.inputValue())).toBeGreaterThan(3);
   await expect.poll(() => time.getAttribute("data-active")).not.toBeNull();
   // The second file goes on where the first one ends.
-  await expect.poll(async () => Number(await position.inputValue()), { timeout: 15_000 }).toBeGreaterThan(6.5);
+  await expect.poll(async () => Number(await position.inputValue())).toBeGreaterThan(6.5);
   const sounds = await recordedSound(page);
   expect(sounds.length).toBe(2);
   for (const { seconds, loudSeconds } of sounds) expect(loudSeconds / seconds).toBeGreaterThan(0.3);

@@ -133,7 +133,7 @@ class MainProcess {
 
   async stop() {
     await this.kill("SIGKILL");
-    await expect.poll(() => this.processes(), { timeout: 10_000 }).toEqual([]);
+    await expect.poll(() => this.processes()).toEqual([]);
   }
 
   /** Command lines of all processes that use its folder. */
@@ -313,7 +313,7 @@ test("the window survives a crash of its page and of the whole browser", async (
   const pid = await main.run(() => process.pid);
   expect(main.processes().length).toBeGreaterThan(1);
   process.kill(pid, "SIGKILL");
-  await expect.poll(() => main.processes(), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => main.processes()).toEqual([]);
 });
 
 test("a page that has something to write interrupts a restart, which then goes on", async () => {

@@ -97,10 +97,10 @@ test("the card of a cloze goes along with its cell", async () => {
       file,
       "SELECT _id || ' ' || (doc ->> 'zibId') FROM cards WHERE length(doc ->> 'cardType') > 1",
     );
-  await expect.poll(() => cards().length, { timeout: 15_000 }).toBe(1);
+  await expect.poll(() => cards().length).toBe(1);
   const [id, cell] = cards()[0]!.split(" ");
   await press(page, "Control+x", "ArrowDown", "Control+v");
-  await expect.poll(() => cards()[0]!.endsWith(cell!), { timeout: 15_000 }).toBe(false);
+  await expect.poll(() => cards()[0]!.endsWith(cell!)).toBe(false);
   expect(cards().map((card) => card.split(" ")[0])).toEqual([id]);
 });
 
@@ -117,12 +117,12 @@ test("what was learnt of a value goes along with its row", async () => {
       `SELECT cards._id || ' ' || quanta._id FROM cards JOIN quanta ON quanta._id = cards.doc ->> 'zibId'
        WHERE quanta.doc ->> '$.value[0]' = 'austen'`,
     );
-  await expect.poll(cards, { timeout: 15_000 }).toHaveLength(1);
+  await expect.poll(cards).toHaveLength(1);
   const [id, cell] = cards()[0]!.split(" ");
   await page.locator(".outline-table-cell", { hasText: "austen" }).click();
   await press(page, "Escape", "Shift+ArrowLeft", "Control+x", "ArrowDown", "Control+v");
   await expect.poll(async () => (await cells()).slice(1, 3)).toEqual(["||", expect.stringMatching(/^emma\|austen/)]);
-  await expect.poll(cards, { timeout: 15_000 }).toEqual([expect.stringMatching(`^${id} (?!${cell})`)]);
+  await expect.poll(cards).toEqual([expect.stringMatching(`^${id} (?!${cell})`)]);
 });
 
 test("a row that is cut into another table is asked in both directions if that asks so", async () => {
@@ -141,7 +141,7 @@ test("a row that is cut into another table is asked in both directions if that a
       `SELECT cards.doc ->> 'cardType' FROM cards JOIN quanta ON quanta._id = cards.doc ->> 'zibId'
        WHERE quanta.doc ->> '$.value[0]' = 'jane'`,
     );
-  await expect.poll(asked, { timeout: 15_000 }).toHaveLength(2);
+  await expect.poll(asked).toHaveLength(2);
 });
 
 test("what refers to a row follows it into another table, and back with undo", async () => {

@@ -161,7 +161,7 @@ test.each<Trouble>(["throttle", "refuse", "silence", "loseAnswer", "silenceAfter
     await mine.update("a", { $set: { reviews: [1, 2] } });
     await mine.insert({ _id: "b", reviews: [3] });
     const synced = here.syncAll();
-    await vi.waitFor(() => expect(troubles).toBeGreaterThan(0), { timeout: 20_000 });
+    await vi.waitFor(() => expect(troubles).toBeGreaterThan(0));
     await mine.update("a", { $set: { reviews: [1, 2, 4] } });
     await synced;
     await here.syncAll();

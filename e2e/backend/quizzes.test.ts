@@ -63,7 +63,7 @@ test("a quiz is written from a text, and its answers outlive a kill", async () =
   await page.getByRole("radio", { name: "It boils at 100 degrees." }).click();
   await button("Question 3").click();
   await answerField().fill("Because its densi");
-  await expect.poll(() => isStored("Because its densi"), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => isStored("Because its densi")).toBe(true);
   await killAndComeBack();
   await page.getByText("1 of 3").waitFor();
   await button("Question 3").click();
@@ -242,7 +242,7 @@ async function planSection(): Promise<void> {
 test("a quiz that was killed before its first question goes on, and what can't be graded is never wrong", async () => {
   await page.keyboard.press("Control+n");
   await press(page, "On water");
-  await expect.poll(() => isStored("On water"), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => isStored("On water")).toBe(true);
   await planSection();
   backend.disturb("make_practice_exam", { kind: "silent" });
   await runCommand("New Practice Quiz");
@@ -251,7 +251,7 @@ test("a quiz that was killed before its first question goes on, and what can't b
   await page.getByRole("group", { name: "Questions from" }).getByText("Weather").click();
   await button("Start quiz").click();
   await page.getByText("Generating practice exam...").waitFor();
-  await expect.poll(() => isStored("Quiz on Weather"), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => isStored("Quiz on Weather")).toBe(true);
   await expect.poll(() => backend.calls("make_practice_exam").length).toBeGreaterThan(0);
   backend.calm();
   await killAndComeBack();
@@ -286,7 +286,7 @@ test("a quiz that was killed before its first question goes on, and what can't b
 test("a quiz like a real exam has its screen: marked words outlive a kill, and sentences are filled", async () => {
   await page.keyboard.press("Control+n");
   await press(page, "On ice");
-  await expect.poll(() => isStored("On ice"), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => isStored("On ice")).toBe(true);
   await planSection();
   await runCommand("New Practice Quiz");
   await page.getByText("Like a real exam").click();
@@ -302,7 +302,7 @@ test("a quiz like a real exam has its screen: marked words outlive a kill, and s
   await expect.poll(marked).toEqual(["Ice"]);
   await page.evaluate(() => (globalThis as any).waitUntilChangesAreStored("test"));
   await killAndComeBack();
-  await expect.poll(marked, { timeout: 20_000 }).toEqual(["Ice"]);
+  await expect.poll(marked).toEqual(["Ice"]);
 
   await button("Question list").click();
   await button("Question 3").click();

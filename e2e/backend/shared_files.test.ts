@@ -104,7 +104,7 @@ test("a backup has the pictures that only another device has so far", async () =
   await there.locator("aside").getByText("unseen").waitFor({ timeout: 30_000 });
   const pictures = () =>
     backend.calls().flatMap(({ method, path: asked }) => (method === "PUT" && /[^/]+\.png$/.exec(asked)?.[0]) || []);
-  await expect.poll(pictures, { timeout: 20_000 }).toHaveLength(2);
+  await expect.poll(pictures).toHaveLength(2);
   await press(there, "Control+Shift+p");
   await there.getByPlaceholder("Find a command").fill("Export");
   await there.getByRole("option", { name: "Export" }).first().click();

@@ -116,7 +116,7 @@ test("nothing is lost when the heavy worker ends while windows write", async () 
     await windows[0].evaluate(() => storage.waitUntilChangesAreStored("test"));
     const before = await generation();
     await windows[0].evaluate(() => new BroadcastChannel("heavy-worker").postMessage("die"));
-    await expect.poll(generation, { timeout: 20_000 }).toBeGreaterThan(before);
+    await expect.poll(generation).toBeGreaterThan(before);
   }
   await Promise.all(writing);
   const rows = await server.query("kessaro-kb3", "SELECT _id, json_extract(doc, '$.count') AS count FROM notes");
@@ -317,7 +317,7 @@ test("a database that refuses a write stops the windows; the next page stores wh
   );
   window.evaluate(write, "refused").catch(() => {});
   await expect
-    .poll(() => window.evaluate(() => storage.getFirstDatabaseErrorInfo().firstDatabaseErrorKind), { timeout: 20_000 })
+    .poll(() => window.evaluate(() => storage.getFirstDatabaseErrorInfo().firstDatabaseErrorKind))
     .toBe("worker_restart");
   expect(await stored()).toEqual([{ _id: "before" }]);
   await window.evaluate(() => storage.keepUnstoredChanges());
@@ -342,14 +342,14 @@ test("a change that the database always refuses holds back no other, and stays k
   await window.evaluate(insert, "refused");
   await window.evaluate(insert, "other");
   await expect
-    .poll(() => window.evaluate(() => storage.getFirstDatabaseErrorInfo().firstDatabaseErrorKind), { timeout: 20_000 })
+    .poll(() => window.evaluate(() => storage.getFirstDatabaseErrorInfo().firstDatabaseErrorKind))
     .toBe("worker_restart");
   await window.evaluate(() => storage.keepUnstoredChanges());
 
   await window.reload();
   await browser.tellOfServer(window);
   await window.evaluate(insert, "after");
-  await expect.poll(stored, { timeout: 20_000 }).toEqual([{ _id: "after" }, { _id: "before" }, { _id: "other" }]);
+  await expect.poll(stored).toEqual([{ _id: "after" }, { _id: "before" }, { _id: "other" }]);
   const kept = await window.evaluate(async () => {
     const opening = indexedDB.open("keptChanges");
     await new Promise((resolve) => opening.addEventListener("success", resolve));
@@ -383,7 +383,7 @@ test("a knowledge base whose folder is taken away stops its own window only, and
   await onStick.evaluate(insert, ["local-stick", "typed"]);
   const errorOf = (window: typeof other) =>
     window.evaluate(() => storage.getFirstDatabaseErrorInfo().firstDatabaseErrorKind);
-  await expect.poll(() => errorOf(onStick), { timeout: 20_000 }).toBe("worker_restart");
+  await expect.poll(() => errorOf(onStick)).toBe("worker_restart");
   await other.evaluate(insert, ["kb16", "after"]);
   await other.evaluate(store);
   expect(await errorOf(other)).toBe("unknown");
@@ -457,7 +457,7 @@ test("a full disk holds up only the knowledge base that lies on it", async () =>
   expect(await onFull.evaluate(() => storage.hasUnstoredChanges())).toBe(true);
 
   await server.query("kessaro-full", "PRAGMA max_page_count = 1000000");
-  await expect.poll(() => onFull.evaluate(() => storage.hasUnstoredChanges()), { timeout: 10_000 }).toBe(false);
+  await expect.poll(() => onFull.evaluate(() => storage.hasUnstoredChanges())).toBe(false);
   expect(await ids("full")).toEqual(["before", "waits", "waits too"]);
 });
 
