@@ -85,7 +85,7 @@ async function bringIntoLine(instance: ZibObject, plan: TemplatePlan, copyValues
   }
   // A table of the user's stands among the others.
   for (const parentId of new Set(items.map(({ copyParentId }) => copyParentId))) {
-    const inOrder = plan.items.filter(({ copyParentId }) => copyParentId === parentId);
+    const inOrder = plan.items.filter(({ copyParentId }) => copyParentId === parentId).map(({ copyId }) => copyId);
     await orderCopies(await getZibCollection(instance.owner).findOneAsync(parentId), inOrder);
   }
   for (const copy of copies) await cardUpkeep().ensureCardsExistForZib(copy);
@@ -150,18 +150,13 @@ function entryChanges(field: string, current: Entries = {}, wanted: Entries = {}
   return changes;
 }
 
-/**
- * The copies stand as their items do. A line that the user has added stays behind the copy that it followed, and so does a copy
- * that has outlived its item. Those of a former template make way for the first copies of this one.
- */
-async function orderCopies(parent: ZibObject | undefined, items: readonly PlannedItem[]): Promise<void> {
+/** The copies stand as their items do. A line that the user has added stays behind the copy that it followed. */
+async function orderCopies(parent: ZibObject | undefined, copyIds: readonly string[]): Promise<void> {
   const children = (await parent?.childrenZibAsync()) ?? [];
-  const copyIds = items.map(({ copyId }) => copyId);
-  const isNew = items.every(({ copy }) => !copy);
   const behind = new Map<string | undefined, ZibObject[]>([[undefined, []]]);
   let leader: string | undefined;
   for (const child of children) {
-    if (copyIds.includes(child._id) || (isNew && child.getTemplateSourceId())) {
+    if (child.getTemplateSourceId()) {
       leader = child._id;
       behind.set(leader, [child]);
     } else behind.get(leader)!.push(child);

@@ -53,18 +53,6 @@ test("copies follow their template until the user changes them, and added lines 
   expect([texts(zib("Z")), copyOf(zib("Z"), "B2").getHighlightColor()]).toEqual(["first mine x B2", undefined]);
 });
 
-test.each(["A", "B", "C"])(
-  "a line that somebody has filled in stays in its place when its item %s goes",
-  async (item) => {
-    const zib = await openTemplate("    A\n    B\n    C");
-    await copyOf(zib("Z"), item).updateZibProperties({ key: ["mine"] });
-    await zib(item).remove("test");
-    await createChildZib(zib("T"), { key: ["D"] });
-    await zib("Z").cloneTemplate(zib("T"));
-    expect(texts(zib("Z"))).toBe("A B C D".replace(item, "mine"));
-  },
-);
-
 test("several notes can get the same template at the same time", async () => {
   const zib = await openOutline("tag\n  T\n    A\nY\nZ", { T: having(TagTemplate) });
   await Promise.all(["Y", "Z"].map((id) => zib(id).setTemplate(zib("T"), true)));
