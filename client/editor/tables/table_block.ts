@@ -189,7 +189,9 @@ export class TableBlock implements OutlineBlock {
     this.bar.draw();
     this.view.element.classList.toggle("is-folded", this.isFolded);
     if (this.isFolded) return;
-    for (const part of [this.view.addRow, this.view.addColumn, this.view.corner]) part.hidden = this.readOnly;
+    // Of rows that were deleted with another table nothing is left but the bar.
+    const isFixed = this.readOnly || !this.notes.data;
+    for (const part of [this.view.addRow, this.view.addColumn, this.view.corner]) part.hidden = isFixed;
     this.view.draw();
     this.live?.takeStoredText();
     this.follow();

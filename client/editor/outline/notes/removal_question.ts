@@ -108,7 +108,19 @@ async function questionAboutImpact(
     logLargeRemoval(zibs, reason, below);
     return (await removalDialogs().confirmLargeRemoval(zibs, await numLinesBelow(zibs))) ? "remove" : undefined;
   };
-  if (zibs.length + below > MOST_LOOKED_AT) return askByNumber;
+  if (zibs.length + below > MOST_LOOKED_AT) {
+    const tableViews = await otherViewsOf(zibs);
+    if (tableViews.length === 0) return askByNumber;
+    return async () => {
+      logLargeRemoval(zibs, reason, below);
+      const count = zibs.length + (await numLinesBelow(zibs));
+      const isAccepted = await confirmUser(describe({ tableViews }).join(" "), {
+        title: translate("Delete {{count, number}} lines?", { count }),
+        acceptButtonLabel: translate("Delete"),
+      });
+      return isAccepted ? "remove" : undefined;
+    };
+  }
   const impact = await zibThatBlockDelete(zibs, rootId);
   const places = await Promise.all(
     zibs.map(async (zib) => {
@@ -142,6 +154,21 @@ async function questionAboutImpact(
     });
 }
 
+/** Who deletes one of two tables with the same rows takes them to be safe in the other one. That is looked at however many they are. */
+async function otherViewsOf(zibs: readonly ZibObject[]): Promise<ZibObject[]> {
+  const views = new Set<ZibObject>();
+  for (const table of zibs.filter((zib) => zib.isTableView())) {
+    const tag = await table.getTagForSearchPortalAsync();
+    // One that only shows them takes none along.
+    if (tag?.parent !== table._id) continue;
+    await inSlices(await tag.typeChildrenZibAsync(), async (row) => {
+      for (const portal of await row.directlyIncludedPortalsInAsync())
+        if (portal !== table && portal.isTableView() && portal.getTagForSearchPortal() === tag) views.add(portal);
+    });
+  }
+  return [...views];
+}
+
 /** Rows that have the tag from elsewhere would keep it, and those below it have no other place. */
 async function areSeenWithoutTag(rows: readonly ZibObject[], tagId: string): Promise<boolean> {
   const paths = await Promise.all(rows.map((row) => row.getAncestorsAsync()));
@@ -162,7 +189,12 @@ function documentOn(path: readonly ZibObject[]): ZibObject {
   return path.findLast((zib) => zib.isTaggedAsDocument()) ?? path[0];
 }
 
-function describe({ references, typeChildren, documents, tableViews }: DeletionImpact): string[] {
+function describe({
+  references = [],
+  typeChildren = [],
+  documents = [],
+  tableViews = [],
+}: Partial<DeletionImpact>): string[] {
   const names = (zibs: readonly ZibObject[]) => {
     const named = zibs.slice(0, MOST_NAMED).map((zib) => `“${shortNameOf(zib)}”`);
     const count = zibs.length - named.length;

@@ -42,7 +42,12 @@ const {
 export function showTableMenu(block: TableBlock, anchor: PopupAnchor): void {
   const { edits, notes } = block;
   const { data, isSimple, table } = notes;
-  if (!data || !table) return;
+  if (!table) return;
+  // Its tag has been deleted, with the rows.
+  if (!data) {
+    showMenu(anchor, [deletion(block)]);
+    return;
+  }
   const toggleHeader = () =>
     void edits.write("toggleHeader", () =>
       table.update({ [SIMPLE_TABLE_SHOW_HEADER_ROW]: !table[SIMPLE_TABLE_SHOW_HEADER_ROW] }),

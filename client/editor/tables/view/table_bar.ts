@@ -70,7 +70,8 @@ export class TableBar {
     const { hasName, isOnPageOfTag, name, notes, readOnly } = this.block;
     this.title.textContent = isOnPageOfTag ? "" : name;
     this.title.classList.toggle("is-untitled", !hasName);
-    for (const button of [this.filter, this.sort, this.add, this.more]) button.hidden = readOnly;
+    for (const button of [this.filter, this.sort, this.add]) button.hidden = readOnly || !notes.data;
+    this.more.hidden = readOnly;
     const { table } = notes;
     const filter = table?.getPowerupPropertyAsRichText(BuiltInPowerupCode.SearchPortal, Filter);
     const wasFiltered = this.isFiltered;

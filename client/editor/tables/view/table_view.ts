@@ -136,6 +136,7 @@ export class TableView {
   /** After a change of the notes. */
   draw(): void {
     const { data, isSimple, table } = this.notes;
+    this.frame.hidden = !data;
     if (!data || !table) return;
     this.element.classList.toggle("is-simple", isSimple);
     this.element.classList.toggle("is-sorted", !!table[TABLE_SORT]?.length);
