@@ -34,7 +34,7 @@ test("the queue of a phone hands over what was answered there, and the card that
     },
   });
   const { next, queue } = open();
-  await expect.poll(() => steps.at(-1), { timeout: 20_000 }).toBe(false);
+  await expect.poll(() => steps.at(-1)).toBe(false);
   takeBack();
   expect([steps[0], steps[3]]).toEqual([true, false]);
   // Whichever is quicker.
@@ -73,7 +73,7 @@ test("a deck that is practised to its end keeps when that was, and that nothing 
   answer(await due.next(), GOOD);
   await expect.poll(() => deck.cards_in_queue_in_deck).toBe(1);
   answer(await due.next(), GOOD);
-  await expect.poll(() => deck.deckNextPracticeTimeCached(), { timeout: 20_000 }).toBeGreaterThan(Date.now());
+  await expect.poll(() => deck.deckNextPracticeTimeCached()).toBeGreaterThan(Date.now());
   expect([deck.cards_in_queue_in_deck, recentlyPracticedFolders.get()]).toEqual([0, [deck._id]]);
 
   const { lastPracticed } = deck;
@@ -128,7 +128,7 @@ test("an exam has had its day when only cards are left that others have given aw
   const card = await open().next();
   expect([card.item.examDeck, getExamIdsSatisfiedToday("userA").size]).toEqual([exam, 0]);
   answer(card, GOOD);
-  await expect.poll(() => [...getExamIdsSatisfiedToday("userA")], { timeout: 20_000 }).toEqual([exam._id]);
+  await expect.poll(() => [...getExamIdsSatisfiedToday("userA")]).toEqual([exam._id]);
   const reasons = (["buried", "goal_met"] as const).map((reason) =>
     hasExamGoalSatisfiedForReasonToday(reason, "userA"),
   );

@@ -26,7 +26,7 @@ test("lines that are in the index already follow a title that changes while it i
   const searching = setInterval(() => app.askForRightOfWay(knowledgeBaseId), 50);
   app.askForRightOfWay(knowledgeBaseId);
   const filling = app.prepSearchCache(knowledgeBaseId);
-  await expect.poll(countRows, { interval: 10, timeout: 15_000 }).toBeGreaterThan(1);
+  await expect.poll(countRows, { interval: 10 }).toBeGreaterThan(1);
   await chapter.update({ key: ["Zoology"] });
   clearInterval(searching);
   await filling;
@@ -41,13 +41,13 @@ test("lines that are in the index already follow a title that changes while it i
 test("left alone, the index is merged further, and then nothing more is written", async () => {
   const numChanges = async () => (await server.query("kessaro-userA", "SELECT total_changes() AS n"))[0].n as number;
   const before = await numChanges();
-  await expect.poll(numChanges, { timeout: 10_000 }).toBeGreaterThan(before);
+  await expect.poll(numChanges).toBeGreaterThan(before);
   const changesInAWhile = async () => {
     const first = await numChanges();
     await sleep(300);
     return (await numChanges()) - first;
   };
-  await expect.poll(changesInAWhile, { timeout: 10_000 }).toBe(0);
+  await expect.poll(changesInAWhile).toBe(0);
 });
 
 test("an edit takes no other note out of the index after the graph was built anew, with other numbers", async () => {

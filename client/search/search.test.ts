@@ -234,7 +234,7 @@ test("the database server may be restarted while notes are being listed", async 
   await server.restart();
   app.tellServer();
   await listing;
-  await expect.poll(() => app.find("star", { numResults: 200 }), { timeout: 15_000 }).toHaveLength(120);
+  await expect.poll(() => app.find("star", { numResults: 200 })).toHaveLength(120);
 });
 
 test("goes on where a killed process stopped", async () => {

@@ -719,7 +719,7 @@ test("finished to-dos are left out for who wants that, but not the moment they a
   leave();
   expect(await shown()).toBe("a\n  a1\nc|");
   outline.focusOnChild("doc", "a");
-  await expect.poll(shown, { timeout: 10_000 }).toBe("a|\n  a1");
+  await expect.poll(shown).toBe("a|\n  a1");
   // Who looks for it has it, and who is led there.
   outline.showOnly(["b"]);
   await expect.poll(shown).toBe("b");

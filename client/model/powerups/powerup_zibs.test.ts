@@ -31,6 +31,6 @@ test.each([
   const { getZibForPowerup } = await import("./powerup_zibs.ts");
   const survivor = await getZibForPowerup(QuickAdd, owner);
   expect(survivor?._id).toBe(survivorId);
-  await vi.waitFor(() => expect(getZibCollection(owner).findMany(ids)).toEqual([survivor]), { timeout: 10_000 });
+  await vi.waitFor(() => expect(getZibCollection(owner).findMany(ids)).toEqual([survivor]));
   expect(await survivor!.childrenZibAsync()).toHaveLength(3);
 });

@@ -158,7 +158,7 @@ test("a start right after a long import need not read what was imported", async 
   const database = first.getOrCreateDatabaseForOwner("userA");
   await database.withLongRunningImportTransaction(() => first.insertZib("imported", {}));
   const snapshots = new BrowserStore<{ key: string; blob: Blob }>("tinygraph", "blobs", 1);
-  await vi.waitFor(async () => expect(await snapshots.get(`${first.graph.storageID}_blocks_v2`)).toBeDefined(), 20_000);
+  await vi.waitFor(async () => expect(await snapshots.get(`${first.graph.storageID}_blocks_v2`)).toBeDefined());
   first.kill();
   const next = await start();
   expect(next.graph.getLastFlushedTime()).toBeGreaterThan(0);
