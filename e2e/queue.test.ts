@@ -273,8 +273,14 @@ test("a card that another window deletes while it is rewritten comes back with a
   await second.locator("aside").getByText("my chemistry").click();
   const line = second.locator(".outline-line", { hasText: "Sign of gold" });
   await line.getByText("Au, from").click();
+  await withNotes(page, ["Sign of gold"], ({ _id }) => void Object.assign(globalThis, { writtenId: _id }));
   await press(second, "Control+Shift+Backspace");
   await expect.poll(() => line.count()).toBe(0);
+  // What is written before the first window hears of it goes with the note.
+  await page.waitForFunction(() => {
+    const { q, writtenId } = globalThis as unknown as { q(id: string): unknown; writtenId: string };
+    return q(writtenId) === undefined;
+  });
   await press(page, " aurum");
   await line.getByText("Au, from aurum").waitFor();
   await press(page, "Escape", "Space");
