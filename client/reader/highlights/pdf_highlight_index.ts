@@ -27,12 +27,13 @@ export class PdfHighlightIndex extends HighlightIndex<PdfHighlight> {
 
 function groupByPage(highlights: readonly PdfHighlight[]): Map<number, PdfHighlight[]> {
   const byPage = new Map<number, PdfHighlight[]>();
-  for (const highlight of highlights.toSorted((a, b) => sizeOfHighlight(b) - sizeOfHighlight(a))) {
+  for (const highlight of highlights) {
     for (const pageNumber of new Set(rectsOfHighlight(highlight).map((rect) => rect.pageNumber!))) {
       const onPage = byPage.get(pageNumber);
       if (onPage) onPage.push(highlight);
       else byPage.set(pageNumber, [highlight]);
     }
   }
+  for (const onPage of byPage.values()) onPage.sort((a, b) => sizeOfHighlight(b) - sizeOfHighlight(a));
   return byPage;
 }
