@@ -197,6 +197,14 @@ test("a static line turns live under the pointer: nothing moves, and the caret i
   expect((await stored())[0]).toBe("some woXrds ");
 });
 
+test("a click into a line sets the caret, though words that were just typed in another pane are missing there", async () => {
+  await show(["some words"]);
+  await page.evaluate(() => (window.linePage.stored[0] = ["some words, and more"]));
+  await page.getByText("some words").click();
+  await page.keyboard.type("X");
+  expect(await stored()).toEqual([expect.stringMatching(/^some.*X.*more$/)]);
+});
+
 test("three clicks select all that stands in one row, references too", async () => {
   await show(["one ", zib, " two\nthree"]);
   await page

@@ -20,7 +20,7 @@ import { LinearEditorSelection } from "./items/selection.ts";
 import { setSelectionOffset } from "./items/transforms.ts";
 import type { LineEditorInputs, LineEditorPlugin } from "./line_inputs.ts";
 import type { Decoration } from "./view/decorations.ts";
-import { itemsDrawnFrom } from "./view/draw_line.ts";
+import { renderLine } from "./view/draw_line.ts";
 import { invalidTextDecorations } from "./view/field_decorations.ts";
 import { LineView } from "./view/line_view.ts";
 
@@ -53,8 +53,7 @@ export class LineEditor {
     readonly element: HTMLElement,
     public inputs: LineEditorInputs,
   ) {
-    const items = itemsDrawnFrom(element, inputs.text) ?? richTextToLinearEditorText(inputs.text);
-    this.core = new LinearEditor(items, { textChanged: () => this.tellOwner() });
+    this.core = new LinearEditor(renderLine(element, inputs.text), { textChanged: () => this.tellOwner() });
     endClozes(this.core);
     this.view = new LineView(element, this.core, () => this.collectDecorations());
     this.core.view = this.view;

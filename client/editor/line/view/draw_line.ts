@@ -9,18 +9,21 @@ import { keepKnownItems, normalizeText } from "../items/normalize_text.ts";
 import { drawTextMarks, isInlineCodeBoundary } from "./text_marks.ts";
 
 /**
- * Shows a text in an element, without an editor. An editor mounted on the same element takes over what stands there:
+ * Shows a text in an element, and answers its items. An editor mounted on the same element takes over what stands there:
  * both use the functions below, so nothing moves.
  */
-export function renderLine(line: HTMLElement, richText: RichText): void {
-  if (itemsDrawnFrom(line, richText)) return;
+export function renderLine(line: HTMLElement, richText: RichText): readonly LinearItem[] {
+  const drawn = itemsDrawnFrom(line, richText);
+  if (drawn) return drawn;
   line.classList.add("linear-editor");
   // By its first letters a text runs from the left or from the right.
   line.dir = "auto";
   const { items } = normalizeText(richTextToLinearEditorText(richText));
   // What somebody points at or presses stays in its place when words beside it change.
   const shown = drawnLines.get(line)?.items;
-  drawItems(line, shown ? keepKnownItems(shown, items) : items, richText);
+  const kept = shown ? keepKnownItems(shown, items) : items;
+  drawItems(line, kept, richText);
+  return kept;
 }
 
 /** Takes down what items keep running. The element itself may go without ceremony when it holds text alone. */
@@ -37,7 +40,7 @@ interface DrawnLine {
 const drawnLines = new WeakMap<HTMLElement, DrawnLine>();
 
 /** The items that the element shows, if they are those of this text. */
-export function itemsDrawnFrom(line: HTMLElement, richText: RichText): readonly LinearItem[] | undefined {
+function itemsDrawnFrom(line: HTMLElement, richText: RichText): readonly LinearItem[] | undefined {
   const drawn = drawnLines.get(line);
   if (!drawn) return undefined;
   drawn.richText ??= linearEditorTextToRichText(drawn.items);
