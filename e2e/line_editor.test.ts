@@ -340,7 +340,7 @@ test("a focused line keeps its text until the version changes, and then its care
   expect(await update(["older"])).toEqual(["onxe"]);
   expect(await update(["changed"], 1)).toEqual(["changed"]);
   expect(await caretOffset()).toBe(3);
-  await select([0, 1]);
+  await select(0, 1);
   expect(await update(["while away"], 1)).toEqual(["while away"]);
 });
 
