@@ -135,15 +135,17 @@ test("a question with options shows them, and not which one is right", async () 
   ]);
 });
 
-test("a cell of a table asks backwards for its row", async () => {
-  const zib = await openOutline("Elements\n  table\n    Iron\n      symbol", {
+test("a cell of a table asks backwards for its row, which brings its details", async () => {
+  const zib = await openOutline("Elements\n  table\n    Iron\n      symbol\n      use", {
     table: { key: [""], type: ZibType.PORTAL },
+    Iron: { value: ["ferrum"] },
+    use: { applied_powerups: { [BuiltInPowerupCode.ExtraCardDetail]: { v: true } } },
     symbol: { type: ZibType.DESCRIPTOR, value: ["Fe"] },
   });
   expect(await getAnkiCardFaces("b", zib("symbol"))).toEqual({
     front:
       '<ul><li>Elements<ul><li><b style="color: lightblue;"> [ ... ] </b> <ul><li>symbol:: Fe</li></ul></li></ul></li></ul>',
-    back: "Iron",
+    back: "Iron<!--details--><ul><li>ferrum</li></ul><ul><li>use</li></ul>",
   });
 });
 

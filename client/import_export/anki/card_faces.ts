@@ -52,14 +52,25 @@ export async function getAnkiCardFaces(
   asSeen: AsSeen = asItIs,
 ): Promise<CardFaces> {
   const { front, back } = await facesOf(cardType, zib, asSeen);
-  return { front, back: back + (await detailsOf(zib, asSeen)) };
+  const rest = cardType === BACKWARD_CARD_TYPE ? await restOfDescribed(zib, asSeen) : "";
+  return { front, back: back + (await detailsOf(zib, asSeen, rest)) };
 }
 
 const asItIs: AsSeen = async (image) => image;
 
-async function detailsOf(zib: ZibObject, asSeen: AsSeen): Promise<string> {
-  const details = (await listBelow(zib, asSeen, isDetail)) + (await restOfRow(zib, asSeen));
+async function detailsOf(zib: ZibObject, asSeen: AsSeen, restOfAnswer = ""): Promise<string> {
+  const details = (await listBelow(zib, asSeen, isDetail)) + ((await restOfRow(zib, asSeen)) || restOfAnswer);
   return details && DETAILS + details;
+}
+
+/** What practice shows with the line that a descriptor asks for: how its name is read, and its other details. */
+async function restOfDescribed(asked: ZibObject, asSeen: AsSeen): Promise<string> {
+  const above = (await asked.getAncestorsAsync()).slice(0, -1);
+  const described = above[placeOfDescribed(asked, above) ?? -1];
+  if (!described) return "";
+  const value = described.getType() === ZibType.CONCEPT ? "" : await toHTML(described.value, described.owner, asSeen);
+  const details = await listBelow(described, asSeen, (line) => isDetail(line) && line._id !== asked._id);
+  return (value && `<ul><li>${value}</li></ul>`) + details;
 }
 
 /** Practice shows the whole row of a cell, or of its name. That stands in the question already. */

@@ -1,13 +1,14 @@
 import type { ReactElement } from "react";
 import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon } from "#client/ui/icons/icons.ts";
-import { plainLine } from "../card/card_text.ts";
+import { plainLine, type QuestionPart } from "../card/card_text.ts";
 import { indentationStepFor } from "./card_layout.ts";
-import { CardText } from "./card_text_view.tsx";
+import { CardText, cutText } from "./card_text_view.tsx";
 
 const SHOWN_PLACES = 4;
 const LONGEST_LINE_ABOVE = 240;
@@ -40,7 +41,11 @@ interface LinesAboveProps {
 
 /** The lines that the question stands below, as in the document. */
 export function LinesAbove({ dir, hidden, hint, lines, revealed }: LinesAboveProps): ReactElement | null {
-  const texts = useReactive(() => lines.map((line) => textAbove(line, line === hidden)), [hidden, lines], "linesAbove");
+  const texts = useReactive(
+    () => lines.map((line) => (line === hidden ? partsOfAsked(line, revealed, hint) : textAbove(line))),
+    [hidden, hint, lines, revealed],
+    "linesAbove",
+  );
   if (lines.length === 0) return null;
   const step = indentationStepFor(lines.length + 1);
   return (
@@ -50,7 +55,7 @@ export function LinesAbove({ dir, hidden, hint, lines, revealed }: LinesAbovePro
           {lines.length > 1 && <StaticBullet />}
           <CardText
             zib={line}
-            text={line === hidden ? [{ kind: "blank", text: texts[i]!, clozeId: line._id, hint }] : texts[i]!}
+            text={texts[i]!}
             revealed={revealed}
             maxLength={LONGEST_LINE_ABOVE}
             className={line === hidden ? "queue-answer min-w-0" : "min-w-0"}
@@ -62,9 +67,17 @@ export function LinesAbove({ dir, hidden, hint, lines, revealed }: LinesAbovePro
 }
 
 /** A concept is only named: what it means is the answer of its own card. */
-function textAbove(line: ZibObject, isAsked: boolean) {
+function textAbove(line: ZibObject, withKey = true): RichText {
   const { key, value } = line.reactOnUpdates() ?? line;
-  return plainLine(key, isAsked || line.getType() === ZibType.CONCEPT ? undefined : value);
+  return plainLine(withKey ? key : [], line.getType() === ZibType.CONCEPT ? undefined : value);
+}
+
+/** Its name is the answer. How that is read, or what else the line says, is seen together with it. */
+function partsOfAsked(line: ZibObject, revealed: boolean, hint?: string): QuestionPart[] {
+  const name = plainLine((line.reactOnUpdates() ?? line).key);
+  const rest = revealed ? cutText(textAbove(line, false), LONGEST_LINE_ABOVE) : [];
+  const blank = { kind: "blank", text: name, clozeId: line._id, hint } as const;
+  return rest.length > 0 ? [blank, { kind: "text", text: rest }] : [blank];
 }
 
 export function StaticBullet(): ReactElement {

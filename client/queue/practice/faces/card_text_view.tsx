@@ -33,7 +33,7 @@ export function CardText({ className = "", maxLength, revealed = false, text, zi
     "cardText",
   );
   const isCode = language !== undefined;
-  const parts: readonly QuestionPart[] = isInParts(text) ? text : [{ kind: "text", text: cut(text, maxLength) }];
+  const parts: readonly QuestionPart[] = isInParts(text) ? text : [{ kind: "text", text: cutText(text, maxLength) }];
   const element = useRef<HTMLDivElement>(null);
   // With each drawing: the text may be another one.
   useLayoutEffect(() => (language ? highlightCode(element.current!, language) : undefined));
@@ -84,7 +84,7 @@ function isInParts(text: CardTextProps["text"]): text is readonly QuestionPart[]
   return typeof text[0] === "object" && "kind" in text[0];
 }
 
-function cut(text: RichText, maxLength: number | undefined): RichText {
+export function cutText(text: RichText, maxLength: number | undefined): RichText {
   return substring(text, 0, maxLength, { suffix: " ... ", onlyTruncateAtWordBreak: true });
 }
 

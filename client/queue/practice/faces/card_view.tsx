@@ -112,6 +112,7 @@ function QuestionAndAnswer({ card, mode, numLinesAbove }: QuestionAndAnswerProps
     [card],
     "cardFace",
   );
+  const isOtherDetail = useCallback((line: ZibObject) => isExtraDetail(line) && line._id !== q._id, [q._id]);
   const indentation = cardIndentationFor(mode, numLinesAbove);
   const asksByLines = item.cardType === BACKWARD_CARD_TYPE && answerLinesOf(q).length > 0;
   const question = hidden && asksByLines ? plainLine(q.key, q.value) : face.question;
@@ -137,6 +138,7 @@ function QuestionAndAnswer({ card, mode, numLinesAbove }: QuestionAndAnswerProps
         <TypedAnswerResult card={card} />
         {isRevealed && <ExtraSlots zib={q} side="back" />}
         {isRevealed && <LinesBelow zib={q} isShown={isExtraDetail} className="queue-details mt-3.5" />}
+        {isRevealed && hidden && <LinesBelow zib={hidden} isShown={isOtherDetail} className="queue-details mt-3.5" />}
         {isRevealed && <FoldedLines zib={q} />}
       </div>
     </div>
