@@ -20,6 +20,9 @@ const accents = /(?<=[A-Za-z])[À-ÿ‘’“”–—…]{1,2}(?!\P{ASCII})/gu;
 /** What letters of other alphabets are there: side by side. Lists of words have them beside "don’t" and "élève". */
 const otherLetters = /(?<![A-Za-z])[¡-ÿ]{2}(?![A-Za-z])/g;
 
+/** No other text has them by chance. */
+const kana = /[ぁ-んァ-ヶ]/g;
+
 const SAMPLE_BYTES = 100_000;
 
 /** Editors of one system write in other ways, and don't say so. */
@@ -39,6 +42,8 @@ function guessEncoding(bytes: Uint8Array, language: string): string {
   const sample = bytes.subarray(start, start + SAMPLE_BYTES);
   // One wrong byte, or an end within a letter, makes no other text of it.
   if (!isFrequent(/\uFFFD/g, new TextDecoder().decode(sample))) return "utf-8";
+  // Also for those who learn the language: old books are written so.
+  if (isFrequent(kana, new TextDecoder("shift_jis").decode(sample))) return "shift_jis";
   const [, former = "windows-1252"] = formerEncodings.find(([languages]) => languages.test(language)) ?? [];
   if (encodingsOfAccents.includes(former)) return former;
   // People also have lists of words in the languages that they learn.
