@@ -1,3 +1,4 @@
+import { withoutReadings } from "#client/model/rich_text/readings.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -94,13 +95,18 @@ export class NoteTexts {
       const values: unknown[] = JSON.parse(row.fields as string);
       const [key, value, aliases, hidden] = values.map(listIn);
       const created = values.at(-1);
+      // Between the words of a phrase, readings would hide it.
+      const asWritten = [key, value].flatMap((text) => {
+        const plain = withoutReadings(text);
+        return plain.length < text.length ? [plain] : [];
+      });
       return {
         id: row._id as string,
         x: row[X_NUMBER_ID] as number,
         key,
         value,
         aliases: aliases.filter((entry) => entry && typeof entry.aliasId === "string"),
-        hiddenNames: hidden.flatMap((entry) => (Array.isArray(entry?.r) ? [entry.r] : [])),
+        hiddenNames: [...hidden.flatMap((entry) => (Array.isArray(entry?.r) ? [entry.r] : [])), ...asWritten],
         created: typeof created === "number" ? created : 0,
       };
     });

@@ -120,6 +120,14 @@ test("finds aliases under their own name", async () => {
   ]);
 });
 
+test("finds a phrase though its words have readings above them", async () => {
+  const reading = (text: string) => ({ i: "m" as const, text, sup: true as const });
+  const key = ["病院", reading("びょういん"), "へ行", reading("い"), "きます"];
+  await app.createZib(app.knowledgeBaseId, { key });
+  expect(await app.find("病院へ行きます")).toHaveLength(1);
+  expect(await app.find("びょういん")).toHaveLength(1);
+});
+
 test("offers to make a note unless there is one of that name in the same place", async () => {
   const options = { addNewZibPlaceholder: true };
   await make("Volcano");

@@ -13,6 +13,7 @@ import {
 } from "#client/model/rich_text/elements.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
+import { isReadingOf } from "#client/model/rich_text/readings.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
 import { sharedText } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -160,9 +161,6 @@ export function withReadings(text: RichText): RichText {
   }
   return read;
 }
-
-const isReadingOf = (raised: string, before: RichTextItem | undefined): boolean =>
-  /\p{L}/u.test(raised) && /\p{Script=Han}$/u.test(textOfItem(before) ?? "");
 
 const raised: Record<string, string> = {
   ...{ "-": "⁻", "−": "⁻", "+": "⁺", 0: "⁰", 1: "¹", 2: "²", 3: "³" },
