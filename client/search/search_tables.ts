@@ -120,4 +120,11 @@ export const searchMigrations: Migration[] = [
       await transaction.run({ type: "usual", values: emptyingOfIndex });
     },
   },
+  {
+    id: 1207,
+    name: "search finds phrases between readings",
+    up: async (transaction) => {
+      await transaction.run({ type: "usual", values: emptyingOfIndex });
+    },
+  },
 ];
