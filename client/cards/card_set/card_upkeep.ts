@@ -33,9 +33,8 @@ export function keepCardsUpToDate(): void {
   beforeZibsAreRemoved((removed, numberIds) => removeCardsOfZibs(removed[0]!.owner, numberIds));
 
   whenZibsMerge(async (survivor, merged, keepsCard) => {
-    const { giveCards, isSide } = await import("./moved_cards.ts");
-    const cards = (await Promise.all(merged.map(allCardsOf))).flat();
-    await giveCards(survivor, keepsCard ? cards.filter(({ cardType }) => !isSide(cardType)) : cards);
+    const { joinCards } = await import("./moved_cards.ts");
+    await joinCards(survivor, (await Promise.all(merged.map(allCardsOf))).flat(), keepsCard);
   });
 }
 

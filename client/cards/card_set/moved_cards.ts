@@ -1,6 +1,11 @@
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import {
+  BACKWARD_CARD_TYPE,
+  type CardDocument,
+  type CardType,
+  FORWARD_CARD_TYPE,
+} from "#client/records/card_fields.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Cards } from "../card/card_collection.ts";
@@ -10,7 +15,25 @@ import { allCardsOf, cardIdFor, ensureCardsExistForZib } from "./ensure_cards.ts
 
 const { DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET, TYPE } = ZibFieldKeys;
 
-export const isSide = (type: CardType): boolean => type === FORWARD_CARD_TYPE || type === BACKWARD_CARD_TYPE;
+const isSide = (type: CardType): boolean => type === FORWARD_CARD_TYPE || type === BACKWARD_CARD_TYPE;
+
+/** Of lines that were joined with another card, by the ids of their notes. One that had come from elsewhere has its id from there. */
+const idsOfLeftCards = new Map<string, readonly string[]>();
+
+/** If the survivor goes on asking its own sides, those of the others leave with their notes until somebody parts the lines again. */
+export async function joinCards(survivor: ZibObject, cards: readonly Card[], keepsCard: boolean): Promise<void> {
+  const left = keepsCard ? cards.filter(({ cardType }) => isSide(cardType)) : [];
+  for (const { zibId } of left) {
+    idsOfLeftCards.set(
+      zibId,
+      left.filter((card) => card.zibId === zibId).map(({ _id }) => _id),
+    );
+  }
+  await giveCards(
+    survivor,
+    cards.filter((card) => !left.includes(card)),
+  );
+}
 
 export async function giveCards(zib: ZibObject, cards: readonly Card[]): Promise<void> {
   for (const card of cards) await card.update({ zibId: zib._id });
@@ -62,10 +85,11 @@ async function takeOverRemoved(fromId: string, to: ZibObject, moved: readonly Ca
   const [from] = await recallRemoved(to.owner, "quanta", [fromId]);
   if (!from) return;
   await takeOverSettings(from as ZibDocument, to, moved);
-  const ids = moved.map((type) => cardIdFor(fromId, type));
-  const cards = await recallRemoved(to.owner, "cards", ids);
+  const ids = idsOfLeftCards.get(fromId) ?? moved.map((type) => cardIdFor(fromId, type));
+  const cards = (await recallRemoved(to.owner, "cards", [...ids])) as CardDocument[];
+  const wanted = cards.filter(({ cardType }) => moved.includes(cardType));
   await undoHistory.includingCards(async () => {
-    for (const card of cards) await Cards(to.owner).insert({ ...card, zibId: to._id });
+    for (const card of wanted) await Cards(to.owner).insert({ ...card, zibId: to._id });
   });
   await ensureCardsExistForZib(to);
 }

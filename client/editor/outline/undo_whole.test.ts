@@ -374,6 +374,14 @@ async function openLearnt(...lines: { text: LineText; off?: string; direction?: 
   return { outline, learnt };
 }
 
+/** What the heavy worker does in the application. */
+async function recallRemovedHere(): Promise<void> {
+  const { provide } = await import("#libs/shared/service.ts");
+  const { heavyFunctionModules } = await import("#client/storage/worker/needs.ts");
+  const { readRemovedDocuments } = await import("#client/model/undo/removed_unread.ts");
+  provide(heavyFunctionModules, { readRemovedDocuments: async () => readRemovedDocuments } as never);
+}
+
 const cloze = (text: string) => ({ i: "m" as const, text, cId: text });
 const formula = (text: string) => ({ i: "x" as const, text, latexClozes: ["c1"] });
 
@@ -434,6 +442,44 @@ test.each([
   expect(await learnt()).toEqual(before);
 });
 
+test("a card that was joined with the one above is itself again when Enter parts them", async () => {
+  const card = (name: string) => ({ text: { key: [name, cloze(`in ${name}`)], value: [`back of ${name}`] } });
+  const { outline, learnt } = await openLearnt(
+    card("one"),
+    { ...card("two"), direction: "both" },
+    { ...card("three"), off: "all" },
+  );
+  await recallRemovedHere();
+  const { notes, tree } = outline;
+  for (const [i, delimiter] of [";;", "::"].entries()) outline.edits.markAsCard(tree.root.childrenNodes[i]!, delimiter);
+  const before = await learnt();
+  const lines = () =>
+    tree.root.childrenNodes.map(({ zibId }) => {
+      const { isConcept, isDescriptor } = notes.look(zibId, tree.rootId);
+      return [notes.text(zibId), isConcept, isDescriptor];
+    });
+  const linesBefore = lines();
+  const join = async () => {
+    for (const _ of [2, 3]) {
+      outline.focus.focusOn(tree.root.childrenNodes[1], 0);
+      outline.mergeOnBackspace(-1);
+    }
+    return learnt();
+  };
+  const joined = ["f:1, in one:1, in three:1 off, in two:1"];
+  for (const _ of ["once", "again"]) {
+    expect(await join()).toEqual(joined);
+    outline.onPressedEnter();
+    await outline.writes.whenIdle();
+    outline.focus.focusOn(tree.root.childrenNodes[0], "onein oneback of one".length + 1);
+    outline.onPressedEnter();
+    expect([await learnt(), lines()]).toEqual([before, linesBefore]);
+  }
+  expect(before[1]).toBe("b:1, f:1, in two:1");
+  for (const _ of [2, 3]) await outline.undo();
+  expect(await learnt()).toEqual(joined);
+});
+
 test("a formula that is cut into a line with another one keeps what was learnt of its blank", async () => {
   const [stays, moves] = [formula("{{c1::a}}"), formula("{{c1::b}}")];
   const { outline, learnt } = await openLearnt({ text: { key: [stays] } }, { text: { key: [moves, " rest"] } });
@@ -456,10 +502,7 @@ test.each([
 ])("a card whose words are cut goes on where they are pasted: %s", async (_, isDeleted, there, after) => {
   const card = { key: [cloze("heart")], value: ["pumps"] };
   const { outline, learnt } = await openLearnt({ text: card, direction: "back" }, { text: lineTextOf(there) });
-  const { provide } = await import("#libs/shared/service.ts");
-  const { heavyFunctionModules } = await import("#client/storage/worker/needs.ts");
-  const { readRemovedDocuments } = await import("#client/model/undo/removed_unread.ts");
-  provide(heavyFunctionModules, { readRemovedDocuments: async () => readRemovedDocuments } as never);
+  await recallRemovedHere();
   const { writeWhenInserted } = await import("./pasting/line_clipboard.ts");
   const before = await learnt();
   const [from, to] = outline.tree.root.childrenNodes;

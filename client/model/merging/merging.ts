@@ -18,7 +18,15 @@ import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { mergeSteps } from "./merge_history.ts";
 import { childrenCannotMove, type MergeOptions, type MergePlan, planMerge } from "./merge_plan.ts";
 import { moveReferences } from "./moved_references.ts";
-import { cardSettingsOf, moveFields, movePictures, movePlaces, movePowerups, moveTags } from "./moved_relations.ts";
+import {
+  cardSettingsOf,
+  keepsCard,
+  moveFields,
+  movePictures,
+  movePlaces,
+  movePowerups,
+  moveTags,
+} from "./moved_relations.ts";
 
 /**
  * Uniting Zibs. The one that the method is called on survives and takes over what hangs on the others: children, powerups,
@@ -114,13 +122,13 @@ function runMerge(plan: MergePlan, { aliasId, name, keepsPlace }: MergeDetails =
     await movePowerups(survivor, merged);
     await takeOverReminders(survivor, merged);
     await movePictures(survivor, merged, name);
-    await moveFields(survivor, merged, cardSettings);
+    await moveFields(plan, cardSettings);
     await moveReferences(survivor, merged, aliasId);
     await moveTags(survivor, merged);
     await movePlaces(survivor, merged);
     if (hasPrivateNotes && !survivor.getHasAncestorWithPrivatePowerup()) await survivor.setIsPrivate(true);
     await undoHistory.includingCards(async () => {
-      for (const step of mergeSteps) await step(survivor, merged, !!plan.textBefore?.value?.length);
+      for (const step of mergeSteps) await step(survivor, merged, keepsCard(plan));
     });
     if (answer) {
       await keepCopiedDrawings(answer);

@@ -130,8 +130,12 @@ export async function movePictures(
   }
 }
 
+/** Lines were joined, and the upper one has a back of its own: it goes on asking what it has asked before. */
+export const keepsCard = ({ textBefore }: MergePlan): boolean => !!textBefore?.value?.length;
+
 /** What was on stays on, and what was off stays off. To be asked before anything moves. */
-export function cardSettingsOf({ survivor, merged, textBefore, hasTakenAnswers }: MergePlan): ChangeSet {
+export function cardSettingsOf(plan: MergePlan): ChangeSet {
+  const { survivor, merged, textBefore, hasTakenAnswers } = plan;
   const all = [survivor, ...merged];
   const hasBack = (zib: ZibObject) => {
     const { value } = (zib === survivor && textBefore) || zib;
@@ -140,7 +144,7 @@ export function cardSettingsOf({ survivor, merged, textBefore, hasTakenAnswers }
   const own = textBefore && clozeIdentifiersInText([...textBefore.key, ...(textBefore.value ?? [])]);
   const takenIn = own && merged.flatMap(clozeIdsOfZib).filter((id) => !own.includes(id));
   const clozesOf = (zib: ZibObject) => clozeIdsOfZib(zib).filter((id) => zib !== survivor || !takenIn?.includes(id));
-  const withBacks = all.filter(hasBack);
+  const withBacks = keepsCard(plan) ? [survivor] : all.filter(hasBack);
   const asked = all.filter((zib) => withBacks.includes(zib) || clozesOf(zib).length > 0);
   if (!merged.some((zib) => asked.includes(zib))) return {};
 
@@ -163,16 +167,14 @@ export function cardSettingsOf({ survivor, merged, textBefore, hasTakenAnswers }
 }
 
 /** Which cards the line makes, and the like. */
-export async function moveFields(
-  survivor: ZibObject,
-  merged: readonly ZibObject[],
-  cardSettings: ChangeSet,
-): Promise<void> {
+export async function moveFields(plan: MergePlan, cardSettings: ChangeSet): Promise<void> {
+  const { survivor, merged } = plan;
   const all = [survivor, ...merged];
   const changes: ChangeSet = { ...cardSettings };
   const isTyped = ({ type }: ZibObject) => type === ZibType.CONCEPT || type === ZibType.DESCRIPTOR;
   const isPlain = !survivor.type || survivor.type === ZibType.DEFAULT_TYPE;
-  const typed = isPlain && !survivor.getSlotThisRepresentsId() ? merged.find(isTyped) : undefined;
+  const takesKind = isPlain && !keepsCard(plan) && !survivor.getSlotThisRepresentsId();
+  const typed = takesKind ? merged.find(isTyped) : undefined;
   if (typed) changes[TYPE] = typed.type;
   if (merged.some((zib) => zib[IS_OR_WAS_NEED_TO_LEARN_CARD])) changes[IS_OR_WAS_NEED_TO_LEARN_CARD] = true;
   if (all.some((zib) => zib[MULTIPLE_CHOICE_CORRECT_ANSWER])) changes[MULTIPLE_CHOICE_CORRECT_ANSWER] = true;

@@ -1,4 +1,5 @@
 import { length as lengthOfText } from "#client/model/rich_text/positions.ts";
+import { equals } from "#client/model/rich_text/tidying.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -32,6 +33,8 @@ export interface InsertOptions {
   alongWith?: () => Promise<unknown>;
   /** The line in which its text stood until now. */
   cutFrom?: EditorTreeNode;
+  /** A card that had gone into that line, and comes back in this one. */
+  formerCard?: string;
 }
 
 export interface RemoveOptions {
@@ -41,13 +44,23 @@ export interface RemoveOptions {
   onlyHere?: boolean;
 }
 
+/** A card that Backspace has written into the back of another one. A line has one delimiter, so only words are left of it. */
+interface JoinedCard {
+  zibId: string;
+  intoId: string;
+  text: LineText;
+  words: RichText;
+}
+
 /** Making lines, splitting and joining them. On screen when a function returns, written when its promise resolves. */
 export class LineEdits {
+  private readonly joinedCards: JoinedCard[] = [];
+
   constructor(private readonly parts: OutlineParts) {}
 
   insertZib(parent: EditorTreeNode, index: number, name: string, options: InsertOptions = {}): EditorTreeNode {
     const { notes, tree, writes } = this.parts;
-    const { text = { key: [] }, like, isCardItem, alongWith, cutFrom } = options;
+    const { text = { key: [] }, like, isCardItem, alongWith, cutFrom, formerCard } = options;
     const takesWords = richTextOfLine(text).length > 0;
     const zibId = notes.draft(text, { like: like?.zibId, asChild: like === parent, takesWords, isCardItem });
     const node = tree.makeNode(zibId, EditorNodeType.ZIB, parent);
@@ -57,6 +70,7 @@ export class LineEdits {
       await alongWith?.();
       await notes.create(zibId, place);
       if (cutFrom) await notes.moveCards(cutFrom.zibId, zibId, true);
+      if (formerCard) await notes.moveCards(formerCard, zibId, true, []);
     });
     return node;
   }
@@ -176,15 +190,17 @@ export class LineEdits {
       focus.focusOn(waiting, 0);
       return;
     }
+    const card = this.joinedCards.findLast(({ intoId, words }) => intoId === node.zibId && equals(words, after));
     if (split && start < length) texts.edit(node.zibId, before);
     const isAsChild = isTitle || node.childrenNodes.length > 0;
     const parent = isAsChild ? node : node.parentNode!;
     const index = isAsChild ? 0 : node.nodePositionAmongstSiblings + 1;
     const created = this.insertZib(parent, index, "pressEnter", {
-      text: lineTextOf(after),
+      text: card?.text ?? lineTextOf(after),
       like: isTitle ? undefined : node,
       alongWith: texts.writeOfNow(node.zibId),
       cutFrom: node,
+      formerCard: card?.zibId,
     });
     focus.focusOn(created, 0);
   }
@@ -410,7 +426,10 @@ export class LineEdits {
     // An answer goes on behind the arrow.
     const first = richTextOfLine(this.isOnlyAnswer(lower, upper) ? { ...textBefore, value: [] } : textBefore);
     const joint = lengthOfText(first);
-    texts.edit(upper.zibId, joinTexts(first, added));
+    const text = joinTexts(first, added);
+    if (added.value && lineTextOf(first).value)
+      this.joinedCards.push({ zibId: lower.zibId, intoId: upper.zibId, text: added, words: text.slice(first.length) });
+    texts.edit(upper.zibId, text);
     const writeText = texts.writeOfNow(upper.zibId);
     const isHidden = notes.isClosed(upper.zibId, upper.portalId) && children.length > 0;
     const withQuestion = !textBefore.value && !notes.look(upper.zibId, upper.portalId).isAnsweredBelow;
