@@ -85,7 +85,8 @@ async function takeOverRemoved(fromId: string, to: ZibObject, moved: readonly Ca
   const [from] = await recallRemoved(to.owner, "quanta", [fromId]);
   if (!from) return;
   await takeOverSettings(from as ZibDocument, to, moved);
-  const ids = idsOfLeftCards.get(fromId) ?? moved.map((type) => cardIdFor(fromId, type));
+  // If the lines were parted by undo, its clozes are among its own ones.
+  const ids = new Set([...(idsOfLeftCards.get(fromId) ?? []), ...moved.map((type) => cardIdFor(fromId, type))]);
   const cards = (await recallRemoved(to.owner, "cards", [...ids])) as CardDocument[];
   const wanted = cards.filter(({ cardType }) => moved.includes(cardType));
   await undoHistory.includingCards(async () => {

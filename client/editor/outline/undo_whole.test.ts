@@ -478,6 +478,13 @@ test("a card that was joined with the one above is itself again when Enter parts
   expect(before[1]).toBe("b:1, f:1, in two:1");
   for (const _ of [2, 3]) await outline.undo();
   expect(await learnt()).toEqual(joined);
+
+  const [{ zibId }] = tree.root.childrenNodes;
+  const withoutDelimiter = outline.texts.richTextOf(zibId).filter((item) => typeof item === "string" || item.i !== "s");
+  outline.texts.edit(zibId, withoutDelimiter);
+  outline.focus.focusOn(tree.root.childrenNodes[0], "onein oneback of onetwoin two back of two".length);
+  outline.onPressedEnter();
+  expect(await learnt()).toEqual(["f:1 off, in one:1, in two:1", "f:1 off, in three:1 off"]);
 });
 
 test("a formula that is cut into a line with another one keeps what was learnt of its blank", async () => {

@@ -69,7 +69,8 @@ export class LineEdits {
     void writes.add(name, async () => {
       await alongWith?.();
       await notes.create(zibId, place);
-      if (cutFrom) await notes.moveCards(cutFrom.zibId, zibId, true);
+      // A former card has sides of its own.
+      if (cutFrom) await notes.moveCards(cutFrom.zibId, zibId, !formerCard);
       if (formerCard) await notes.moveCards(formerCard, zibId, true, []);
     });
     return node;
