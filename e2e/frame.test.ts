@@ -616,6 +616,9 @@ test("a double click opens a document or a page, and does nothing to what has co
 
   await doubleClick(page.locator("aside").getByText("My notes"), page.getByRole("menuitem", { name: "Trash" }));
   await page.waitForURL(/trash$/);
+  await page.locator("aside").getByRole("button", { name: "My notes" }).press("Enter");
+  await page.getByRole("menuitem", { name: "Trash" }).waitFor();
+  await page.keyboard.press("Escape");
 });
 
 test("on a phone a document keeps to its room when the keyboard takes half of it", async () => {

@@ -20,7 +20,9 @@ export function ignoreSecondPresses(): void {
       isIgnored = last !== undefined && (isIgnored || isForOther === true) && isSecond(last.press, press);
       last = { press, menu, page };
     }
-    if (!isIgnored) return;
+    // Keys click, too, and so does the application itself.
+    const isPress = event.type !== "click" || event.detail > 0;
+    if (!isIgnored || !isPress) return;
     event.stopPropagation();
     // Without it there would be no further event to take.
     if (event.type !== "pointerdown") event.preventDefault();
