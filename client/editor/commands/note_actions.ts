@@ -19,7 +19,7 @@ import { toggleTodos } from "./toggle_todos.ts";
 
 const { Callout, CardCluster, Columns, DisableCards, MultiLineCard, SingleColumn } = BuiltInPowerupCode;
 const { TagTemplate, TypeInAnswer, UsedAsTag } = BuiltInPowerupCode;
-const { FORGET, HIDE_ALL_TEST_ONE } = ZibFieldKeys;
+const { HIDE_ALL_TEST_ONE } = ZibFieldKeys;
 
 const editLater = toggle(
   (zib) => zib.isInEditLater(),
@@ -87,7 +87,8 @@ export const noteActions: CommandActions = {
   ),
   editLater: { ...editLater, run: markForLater },
   enableCards: toggle(
-    (zib) => !zib[FORGET],
+    // Clozes may be asked where front and back are not.
+    (zib) => zib.isFlashcardEnabled() || zib.canGenerateCards(),
     (zib, isOn) => zib.setForgetForFrontBack(!isOn),
   ),
   forwardCard: toggle(

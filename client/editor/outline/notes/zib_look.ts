@@ -44,8 +44,10 @@ export function lookOfZib(zib: PortalView): LineLook {
 
 /** The part of a look that is the same wherever the line stands. It is quickly read, also for hundreds of lines. */
 export function formatOfZib(zib: ZibObject): Partial<LineLook> {
+  const direction = cardDirectionOf(zib);
   const format: Partial<LineLook> = {
-    cardDirection: zib.value ? cardDirectionOf(zib) : undefined,
+    // A card with its answers below has another arrow, which says only whether it is asked.
+    cardDirection: zib.value || direction === "none" ? direction : undefined,
     isConcept: zib.type === ZibType.CONCEPT,
     isDescriptor: zib.type === ZibType.DESCRIPTOR,
     tags: tagsOf(zib),
