@@ -8,6 +8,7 @@ import {
 } from "#client/records/card_fields.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
 import { Cards } from "../card/card_collection.ts";
 import type { Card } from "../card/card_object.ts";
 import { cardTypesInZibThatShouldExist } from "./card_types.ts";
@@ -60,6 +61,8 @@ export async function moveCards(
   const cards = (await allCardsOf(from)).filter(({ cardType }) => moved.includes(cardType));
   if (cards.length === 0) return;
   await undoHistory.includingCards(() => giveCards(to, cards));
+  // Taken back alone, a paste leaves the words cut: the cards are in a line that asks nothing, and that nobody writes.
+  undoHistory.followStep({ undone: () => inBackground(ensureCardsExistForZib(from)), redone() {} });
   await ensureCardsExistForZib(to);
 }
 

@@ -406,6 +406,22 @@ test.each(["next", "child"])(
   },
 );
 
+test("cut words whose paste alone is taken back leave nothing to practice in their empty line", async () => {
+  const text = { key: ["heart"], value: ["pumps"] };
+  const { outline, learnt } = await openLearnt({ text }, { text: { key: ["below"] } });
+  const { notes, tree, writes } = outline;
+  const [line, below] = tree.root.childrenNodes.map(({ zibId }) => zibId);
+  await writes.add("cut", () => notes.writeText(line, { key: [] }));
+  expect(await learnt()).toEqual(["f:1 off", ""]);
+  await writes.add("paste", async () => {
+    await notes.writeText(below, text);
+    await notes.moveCards(line, below, true);
+  });
+  expect(await learnt()).toEqual(["", "f:1"]);
+  await outline.undo();
+  await expect.poll(learnt).toEqual(["f:1 off", ""]);
+});
+
 test("what was learnt of a cloze stays when its answer becomes the first of several", async () => {
   const { outline, learnt } = await openLearnt({ text: { key: ["Planets"], value: [cloze("Mercury")] } });
   const { insertMultiLineCard } = await import("./editing/special_lines.ts");
