@@ -28,6 +28,7 @@ test("pasted lines become what they are: to-dos, cards, tagged, with references 
     focusId: [],
   });
   await outline.open();
+  await outline.grower.whenDone();
 
   const text = "- [x] a #[[Exam]]\n- [[known]], [[famous]] and [[New]]\nCell :: unit\nQ >>A)\n  yes\n  no";
   outline.edits.insertLines(outline.tree.root, 1, await textToLineTree(text));

@@ -17,6 +17,7 @@ test("a command changes the lines of the knowledge base that the outline shows, 
     focusId: [],
   });
   await outline.open();
+  await outline.grower.whenDone();
   outline.focusOnChild("doc", "b");
   const lookup = new CommandLookup(outline);
   await usableAction("quote", lookup)?.run(lookup);
@@ -32,6 +33,7 @@ test("bullets go from all selected lines, and not from those of other documents 
   const notes = getZibNotes(zib("doc").owner);
   const outline = new HierarchyEditorTreeController({ notes, rootId: "doc", focusId: [] });
   await outline.open();
+  await outline.grower.whenDone();
   outline.selection.globalCtrlASelectAll();
   const lookup = new CommandLookup(outline);
   expect(lookup.selectedRangeRecursively.map(({ zibId }) => zibId)).toContain("elsewhere");

@@ -33,6 +33,7 @@ async function open(port: string, text: string): Promise<void> {
   const focusId = [{ type: FocusContext.HierarchyEditorTree }];
   outline = new HierarchyEditorTreeController({ notes, rootId: "doc", focusId });
   await outline.open();
+  await outline.grower.whenDone();
 }
 
 /** "b|ar" is the text of a line with the caret in it, "[bar]" a selected line. */

@@ -57,6 +57,7 @@ async function open(): Promise<void> {
   const focusId = [{ type: FocusContext.HierarchyEditorTree }];
   outline = new HierarchyEditorTreeController({ notes: getZibNotes(zib("doc").owner), rootId: "doc", focusId });
   await outline.open();
+  await outline.grower.whenDone();
 }
 
 /** Lines as they stand, portals as "((", the caret as "|". */

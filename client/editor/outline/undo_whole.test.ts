@@ -36,9 +36,12 @@ async function openOutline() {
   const { getZibNotes, provideLineTexts } = await import("./notes/zib_notes.ts");
   const { undoFocusOfOutlines } = await import("./editing/undo_focus.ts");
   const { flushAllTextCaches } = await import("../line/zib_text_cache.ts");
+  const { notices } = await import("../line/needs.ts");
   provideCards();
   provideLineTexts();
   provide(undoFocus, undoFocusOfOutlines);
+  // A busy machine tells that saving takes long.
+  provide(notices, { info() {}, warn() {} });
   const document = await model.createZib("userA", { key: ["doc"] });
   const tag = await model.createZib("userA", { key: ["tag"] });
   const outline = new HierarchyEditorTreeController({
@@ -47,6 +50,7 @@ async function openOutline() {
     focusId: [{ type: FocusContext.HierarchyEditorTree }],
   });
   await outline.open();
+  await outline.grower.whenDone();
   return { ...model, outline, tag, flushAllTextCaches, followUp: waitUntilFinishedAllConsumerJobs };
 }
 

@@ -19,6 +19,7 @@ test("a replacement that could not be written is not counted", async () => {
   vi.spyOn(notes, "write").mockRejectedValue(new Error("No write"));
   const outline = new HierarchyEditorTreeController({ notes, rootId: "doc", focusId: [] });
   await outline.open();
+  await outline.grower.whenDone();
   const find = new DocumentFind(outline);
   find.query = "water";
   find.refresh([]);
@@ -35,6 +36,7 @@ async function openFind(document: ZibObject, query: string): Promise<DocumentFin
   onTestFinished(provide(lineTexts, { ...texts, write: (id, next) => notes.writeText(id, next) }));
   const outline = new HierarchyEditorTreeController({ notes, rootId: document._id, focusId: [] });
   await outline.open();
+  await outline.grower.whenDone();
   const find = new DocumentFind(outline);
   find.query = query;
   find.refresh([]);

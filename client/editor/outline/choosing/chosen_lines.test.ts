@@ -10,6 +10,7 @@ async function open() {
   notes.typeOf = (id) => (id === "e" ? EditorNodeType.TABLE : EditorNodeType.ZIB);
   const outline = new HierarchyEditorTreeController({ notes, rootId: "doc", focusId: [] });
   await outline.open();
+  await outline.grower.whenDone();
   const node = (id: string) => outline.getNodeForZibAndPortal(id, "doc")!;
   const chosen = new ChosenLines(outline.tree);
   return { chosen, node, ids: () => [...chosen.nodeIds.getNonReactive()].sort().join("") };

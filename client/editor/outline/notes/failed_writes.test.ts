@@ -40,6 +40,7 @@ async function open(text: string) {
   const focusId = [{ type: FocusContext.HierarchyEditorTree }];
   const outline = new HierarchyEditorTreeController({ notes, rootId: "doc", focusId });
   await outline.open();
+  await outline.grower.whenDone();
   const stored = (id = "doc"): unknown[] => notes.shownChildren(id, "doc").map((child) => notes.text(child).key[0]);
   const shown = () => outline.nodesAsList.slice(1).map(({ zibId }) => outline.texts.textOf(zibId).key[0]);
   const type = (text: string) => {
