@@ -72,10 +72,10 @@ test("day 1: forty lines with ten cards", async () => {
   await writeOutline(lecture);
   await page.getByRole("button", { name: "Practice 10" }).waitFor();
   const texts = (selector: string) => page.locator(selector).allTextContents();
-  expect(await texts(".outline-text .mark-bold")).toEqual(["viruses"]);
-  expect(await texts(".outline-tag")).toEqual(["school"]);
-  expect(await texts(".outline-line[data-todo] .outline-text")).toEqual(["Buy a microscope"]);
-  expect(await outlineText()).toBe(written);
+  await expect.poll(() => texts(".outline-text .mark-bold")).toEqual(["viruses"]);
+  await expect.poll(() => texts(".outline-tag")).toEqual(["school"]);
+  await expect.poll(() => texts(".outline-line[data-todo] .outline-text")).toEqual(["Buy a microscope"]);
+  await expect.poll(() => outlineText()).toBe(written);
 });
 
 test("day 1: lines find another order in two windows, and twenty steps are undone and redone", async () => {
@@ -95,7 +95,6 @@ test("day 1: lines find another order in two windows, and twenty steps are undon
   await dragLine("Plants also make sugar", "Sugar and oxygen");
   const restructured = await outlineText();
   for (let step = 0; step < 20; step++) await press(page, "Control+z");
-  // The keys that copy wait behind the steps, and who reads the clipboard from outside does not.
   await expect.poll(() => outlineText()).not.toBe(restructured);
   for (let step = 0; step < 20; step++) await press(page, "Control+Shift+z");
   await expect.poll(() => outlineText()).toBe(restructured);
@@ -185,8 +184,11 @@ function dateOfDay(day: number): string {
 /** The whole document as it comes out of the clipboard. */
 async function outlineText(window = page): Promise<string> {
   await window.bringToFront();
+  await window.evaluate(() => navigator.clipboard.writeText(""));
   await press(window, "Control+a", "Control+a", "Control+c", "Escape");
-  const copied = await window.evaluate(() => navigator.clipboard.readText());
+  // The keys that copy wait behind the edits before them.
+  let copied = "";
+  await expect.poll(async () => (copied = await window.evaluate(() => navigator.clipboard.readText()))).not.toBe("");
   return copied
     .replaceAll("    ", "  ")
     .replace(/^( *)- /gm, "$1")
