@@ -144,8 +144,12 @@ test("every action with a command is offered somewhere, and at a caret the slash
   await press(page, "/con", "Enter", "/twp", "Enter");
   await page.locator(".outline-tag", { hasText: "lung" }).first().waitFor();
   await look();
-  await press(page, "Control+Alt+.", "Control+t");
   const numTitles = () => page.locator(".outline-title").count();
+  await press(page, "Control+Alt+.");
+  await expect.poll(numTitles).toBe(2);
+  await press(page, "Control+t");
+  // An empty tab could not be opened again.
+  await expect.poll(numTitles).toBe(0);
   await page.locator("aside").getByText("lung").click();
   await expect.poll(numTitles).toBe(1);
   await press(page, "Control+w");
