@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactElement, useEffect, useId, useRef, useState } from "react";
 import { withOfferBeforePartialHits } from "#client/editor/menus/offer_to_create.ts";
+import { whenRecentWritingCanBeFound } from "#client/editor/menus/recent_writing.ts";
 import { suggestionOfHit } from "#client/editor/references/note_hits.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import type { SearchOptions } from "#client/search/search.ts";
@@ -51,7 +52,7 @@ export function NoteSearch({
         const hits = await find(text, { numResults: NUM_RESULTS, addNewZibPlaceholder: !!onCreate, ...options });
         if (!onCreate) return hits.filter(({ type }) => type === "zib");
         return wantsTag ? withOfferBeforePartialHits(hits, "tag") : hits;
-      }),
+      }, whenRecentWritingCanBeFound(options?.knowledgeBaseId)),
   );
   useEffect(() => () => session.dispose(), [session]);
   const { hits, isSearching, query: answered } = useReactive(() => session.state.get(), [session], "NoteSearch");

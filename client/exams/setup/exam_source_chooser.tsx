@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactElement, useEffect, useState } from "react";
+import { whenRecentWritingCanBeFound } from "#client/editor/menus/recent_writing.ts";
 import { suggestionOfHit } from "#client/editor/references/note_hits.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -25,7 +26,7 @@ export function ExamSourceChooser({ onChoose }: { onChoose(source: ZibObject): v
       new LookupSession(async (text) => {
         const hits = await searchWhileTyping(text, { numResults: NUM_RESULTS, filterFn: isDocumentOrFolder });
         return hits.filter((hit) => hit.type === "zib");
-      }),
+      }, whenRecentWritingCanBeFound()),
   );
   useEffect(() => () => session.dispose(), [session]);
   const { hits, isSearching, query: answered } = useReactive(() => session.state.get(), [session], "ExamSourceChooser");
