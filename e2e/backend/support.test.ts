@@ -20,6 +20,8 @@ afterAll(async () => {
 
 test("a PDF that can't be opened reaches support only when the user allows it", async () => {
   await press(page, "Control+n", "reading", "Enter");
+  // Whoever still writes is only told of the file.
+  await page.locator(".outline-text:focus").waitFor();
   await dropPdf(page, "Damaged.pdf", Buffer.from("%PDF-1.4 and nothing else"));
   const report = async (answer: string) => {
     await page.getByRole("button", { name: "Report Issue" }).click();
