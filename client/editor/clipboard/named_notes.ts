@@ -102,10 +102,11 @@ export async function tagOf({ id, name, parentId }: NamedTag, naming: Naming): P
   return (await isOfTable(named)) ? tagBesideColumn(name, naming.knowledgeBaseId) : named;
 }
 
-/** A column and the values in it are no tags, unless somebody has tagged notes with one. */
+/** A column, its options and the values in it are no tags, unless somebody has tagged notes with one. */
 async function isOfTable(zib: ZibObject): Promise<boolean> {
-  const isColumnOrValue = zib.getIsSlot() || (await zib.getSlotThisRepresentsAsync()) !== undefined;
-  return isColumnOrValue && zib.numTypeChildrenZib() === 0;
+  if (zib.numTypeChildrenZib() > 0) return false;
+  const isColumnOrOption = (await zib.getAncestorsAsync()).some((each) => each.getIsSlot());
+  return isColumnOrOption || (await zib.getSlotThisRepresentsAsync()) !== undefined;
 }
 
 /** What thousands of lines may have is looked for once. */

@@ -85,22 +85,26 @@ test("names stand for the notes that the import has made; others are made once",
   expect(newTypeParents).toMatchObject([{ key: ["home"], parent: tags._id }]);
 });
 
-test("a column is no tag of a text that arrives, unless somebody has tagged notes with it", async () => {
-  const { createChildZib, createZib } = model;
-  const [table, note] = [await createZib(knowledgeBaseId), await createZib(knowledgeBaseId)];
-  const column = await createChildZib(table, { key: ["Year"] });
-  await column.addPowerupByCode(BuiltInPowerupCode.Slot);
-  const names = { ReferenceTextToZibDict: new Map([["Year", [column]]]) };
-  const tagOfText = async () => {
-    const found = await importing.parseUnformattedRichTextToFormatted(["1914 #Year"], knowledgeBaseId, names);
-    return found.newTypeParents[0]!;
-  };
-  const tags = [await tagOfText(), await tagOfText()];
-  expect(tags[0]).toMatchObject({ key: ["Year"], parent: null });
-  expect(tags[1]).toBe(tags[0]);
-  await note.addTypeParent(column);
-  expect((await tagOfText())._id).toBe(column._id);
-});
+test.each(["Year", "History"])(
+  "a column or an option (%s) is no tag of a text that arrives, unless somebody has tagged notes with it",
+  async (name) => {
+    const { createChildZib, createZib } = model;
+    const [table, note] = [await createZib(knowledgeBaseId), await createZib(knowledgeBaseId)];
+    const column = await createChildZib(table, { key: ["Year"] });
+    await column.addPowerupByCode(BuiltInPowerupCode.Slot);
+    const named = name === "Year" ? column : await createChildZib(column, { key: [name] });
+    const names = { ReferenceTextToZibDict: new Map([[name, [named]]]) };
+    const tagOfText = async () => {
+      const found = await importing.parseUnformattedRichTextToFormatted([`1914 #${name}`], knowledgeBaseId, names);
+      return found.newTypeParents[0]!;
+    };
+    const tags = [await tagOfText(), await tagOfText()];
+    expect(tags[0]).toMatchObject({ key: [name], parent: null });
+    expect(tags[1]).toBe(tags[0]);
+    await note.addTypeParent(named);
+    expect((await tagOfText())._id).toBe(named._id);
+  },
+);
 
 test("a loose file that is named after a day is that day's page; in a folder it is a document like others", async () => {
   const make = (path: string) => importing.makeDocumentForImportedFile(path, {}, knowledgeBaseId);
