@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
-import { paste } from "./paste.ts";
+import { paste, pastePicture } from "./paste.ts";
 import { press } from "./press.ts";
 import { reload } from "./reload.ts";
 import { withNotes, writeDocument } from "./written_notes.ts";
@@ -361,6 +361,22 @@ test("what was done to all lines is taken back without leaving those in view", a
   await press(page, "Control+z");
   await firstTodo.waitFor({ state: "detached" });
   expect((await first.boundingBox())?.y).toBeGreaterThan(0);
+});
+
+test("behind a picture below the pointer, an input method writes each syllable once", async () => {
+  await writeDocument(page, "Views", "See ");
+  await pastePicture(page);
+  const picture = page.locator(".outline-text .line-image img");
+  await picture.waitFor();
+  await press(page, "there");
+  await picture.click();
+  const input = await page.context().newCDPSession(page);
+  for (const text of ["に", "にほ"]) {
+    await input.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+    await page.locator(".outline-text", { hasText: `${text}there` }).waitFor();
+  }
+  await input.send("Input.insertText", { text: "日本" });
+  await expect.poll(lines).toEqual(["See 日本there"]);
 });
 
 test("the debug report has no word of what is written", async () => {

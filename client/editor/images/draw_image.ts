@@ -35,7 +35,8 @@ export const drawImage: DrawItem<ImageElement> = (host, element) => {
     const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
     const buttons = [makeButton("image-menu-button", translate("Image"))];
     if (coverImage && usesCards) buttons.push(makeCoverButton());
-    host.replaceChildren(image, ...buttons, makeGrip());
+    // Right before the text that follows, it would make the browser lose what an input method has begun there.
+    host.replaceChildren(image, makeGrip(), ...buttons);
     image.src = address!;
   };
   const show = (next: ImageElement) => {
