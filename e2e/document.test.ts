@@ -363,13 +363,14 @@ test("what was done to all lines is taken back without leaving those in view", a
   expect((await first.boundingBox())?.y).toBeGreaterThan(0);
 });
 
-test("behind a picture below the pointer, an input method writes each syllable once", async () => {
+test("words are written behind a picture below the pointer, each syllable once", async () => {
   await writeDocument(page, "Views", "See ");
   await pastePicture(page);
   const picture = page.locator(".outline-text .line-image img");
   await picture.waitFor();
   await press(page, "there");
   await picture.click();
+  await press(page, "ArrowRight");
   const input = await page.context().newCDPSession(page);
   for (const text of ["に", "にほ"]) {
     await input.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
@@ -377,6 +378,15 @@ test("behind a picture below the pointer, an input method writes each syllable o
   }
   await input.send("Input.insertText", { text: "日本" });
   await expect.poll(lines).toEqual(["See 日本there"]);
+
+  // So does who has covered parts of it, and it stays.
+  await picture.click({ button: "right" });
+  await page.getByText("Make Image Occlusion Flashcards").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Done" }).click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await press(page, "!");
+  await expect.poll(lines).toEqual(["See !日本there"]);
+  expect(await picture.count()).toBe(1);
 });
 
 test("the debug report has no word of what is written", async () => {

@@ -509,17 +509,6 @@ test.each<[name: string, text: RichText, typed: string, after: RichText]>([
 });
 
 const image = { i: "i", url: "a.png" } as const;
-test.each<[what: string, typed: string, after: RichText]>([
-  ["words come behind it", "ab", [image, "abc"]],
-  ["braces make an answer of it", "{{", [{ ...image, [RichTextMark.CLOZE]: "id" }, "c"]],
-])("a picture that is selected stays: %s", async (_, typed, after) => {
-  await show([image, "c"]);
-  await select([0, 1]);
-  await page.keyboard.type(typed);
-  const plain = JSON.stringify(await stored()).replace(/"cId":"[^"]+"/g, '"cId":"id"');
-  expect(JSON.parse(plain)).toEqual(after);
-});
-
 const titled = { ...image, title: "A cell" };
 test.each<[name: string, text: RichText, caret: number, typed: string, changed: RichText, after: RichText]>([
   ["a reference", [image, "see "], 5, "[[an", [titled, "see [[an"], [titled, "see [[and"]],

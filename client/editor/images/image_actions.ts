@@ -37,12 +37,18 @@ export class LineImage {
     setItemAttributes<ImageElement & { elementId: string }>(this.line.core, { percent }, this.path);
   }
 
-  /** As a whole, so that the next key copies or deletes it. */
+  /** As a whole, so that the next key replaces, copies or deletes it. */
   select(): void {
     const { path } = this;
     if (path < 0) return;
     this.line.focus();
     this.line.core.setSelection(new LinearEditorSelection({ path, offset: 0 }, { path, offset: 1 }));
+  }
+
+  /** Who has looked at it, covered parts of it or changed its size writes on behind it, and not in its place. */
+  leave(): void {
+    this.select();
+    if (this.path >= 0) this.line.core.setSelection(new LinearEditorSelection({ path: this.path, offset: 1 }));
   }
 
   remove(): void {
@@ -97,7 +103,9 @@ export function imageActions(line: LineEditor): LineEditorPlugin {
       const image = imageAt(event);
       const target = event.target as Element;
       if (!image || target.closest(".image-grip, [data-link-url]")) return false;
-      image.select();
+      // The second click shows it large.
+      if (event.detail > 1 || target.matches(".image-menu-button, .image-cover-button")) image.leave();
+      else image.select();
       if (target.matches(".image-menu-button")) void openMenu(image, target);
       const { contextZibId, readOnly } = line.inputs;
       if (target.matches(".image-delete-button") && !readOnly) image.remove();
@@ -108,7 +116,7 @@ export function imageActions(line: LineEditor): LineEditorPlugin {
     onContextMenu(event) {
       const image = imageAt(event);
       if (!image) return false;
-      image.select();
+      image.leave();
       void openMenu(image, { x: event.clientX, y: event.clientY });
       return true;
     },

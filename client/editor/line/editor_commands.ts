@@ -1,7 +1,7 @@
 import { nanoid } from "nanoid";
 import { RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
 import { linearEditorTextToRichText } from "./items/conversion.ts";
-import { isBesideEnded, isOnePicture, typeBesideEnded, typeText } from "./items/ended_marks.ts";
+import { isBesideEnded, typeBesideEnded, typeText } from "./items/ended_marks.ts";
 import { insertCardHint, insertHintToTheClosestCloze, insertMultiLineCardItemHint } from "./items/hints.ts";
 import { EMPTY_ITEM_PLACEHOLDER, isTextItem, type LinearItem, nextElementId } from "./items/items.ts";
 import type { LinearEditor } from "./items/linear_editor.ts";
@@ -37,12 +37,6 @@ export class EditorCommands {
 
   insertText(text: string): void {
     typeText(this.core, text);
-  }
-
-  /** Unlike typed words, it takes the place of a selected picture, as whatever else is pasted does. */
-  pasteText(text: string): void {
-    if (isOnePicture(this.selectedItems)) this.removeSelectedText();
-    this.insertText(text);
   }
 
   insertNodes(items: readonly LinearItem[]): void {

@@ -81,7 +81,7 @@ function paste(line: LineEditor, event: Event, data: DataTransfer | null): void 
     replaceSelection(core, pastedWords().take(pasted).trim().replace(/\s+/g, " "));
   } else if (!line.offer((plugin) => plugin.pasteData?.(pasted)) && !line.inputs.onPaste?.(pasted)) {
     if (pasted.richText) line.commands.insertNodes(fittingItems(line, pasted.richText));
-    else if (pasted.text) line.commands.pasteText(pastedWords().take(pasted));
+    else if (pasted.text) line.commands.insertText(pastedWords().take(pasted));
   }
   requestAnimationFrame(() => line.scrollIfFocusPointCovered());
 }

@@ -1,4 +1,4 @@
-import { isBesideEnded, leavePicture, typeBesideEnded, typeOverSelection } from "../items/ended_marks.ts";
+import { isBesideEnded, typeBesideEnded, typeOverSelection } from "../items/ended_marks.ts";
 import { EMPTY_ITEM_PLACEHOLDER, isTextItem, isWorkInProgress, marksOnTextItem } from "../items/items.ts";
 import { LinearEditorSelection } from "../items/selection.ts";
 import type { LineEditor } from "../line_editor.ts";
@@ -38,7 +38,6 @@ export class Composition {
   private start(): void {
     const { line } = this;
     line.captureSelection();
-    leavePicture(line.core);
     const { selection } = line.core;
     // The browser would merge and remove elements itself. This event still allows to change them.
     if (selection && !selection.isCollapsed()) {

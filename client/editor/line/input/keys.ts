@@ -1,5 +1,4 @@
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
-import { leavePicture } from "../items/ended_marks.ts";
 import { isTextItem, itemLength } from "../items/items.ts";
 import { dropEmptyMarks } from "../items/marks.ts";
 import { MoveUnit } from "../items/move_units.ts";
@@ -42,7 +41,6 @@ function pressEnter(line: LineEditor, event: KeyboardEvent): void {
   const { onPressedEnter } = line.inputs;
   if (!onPressedEnter) return;
   event.preventDefault();
-  leavePicture(line.core);
   if (onPressedEnter(event) !== "ignore") event.stopPropagation();
 }
 

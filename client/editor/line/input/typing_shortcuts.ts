@@ -1,6 +1,5 @@
 import { hintMarks, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { newClozeId } from "../editor_commands.ts";
-import { isOnePicture } from "../items/ended_marks.ts";
 import { openClozeHintAtCaret } from "../items/hints.ts";
 import {
   isTextItem,
@@ -111,10 +110,8 @@ let coveredByBrace: { line: LineEditor; sign: string; items: readonly LinearItem
 
 function coverAgain({ commands, core }: LineEditor, items: readonly LinearItem[]): boolean {
   makeDelete(core, -1);
-  const caret = pointToOffset(core, core.selection!.anchor);
-  // A picture has stayed in front of the brace.
-  const start = isOnePicture(items) ? caret - 1 : caret;
-  if (start === caret) commands.insertNodes(items);
+  const start = pointToOffset(core, core.selection!.anchor);
+  commands.insertNodes(items);
   const end = core.selectionOffsets()!.focus;
   core.setSelection(core.selectionAt(start, end));
   commands.insertClozeCard();

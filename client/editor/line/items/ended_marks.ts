@@ -1,10 +1,8 @@
-import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { RichTextMark } from "#client/records/rich_text.ts";
 import { clozesIn } from "./hints.ts";
 import { isTextItem, isWithoutText, type LinearItem } from "./items.ts";
 import type { LinearEditor } from "./linear_editor.ts";
 import { clozeOf, isLink, markValueOf } from "./marks.ts";
-import { itemsAtRange } from "./points.ts";
-import { LinearEditorSelection } from "./selection.ts";
 import { insertMarkedText, replaceSelection } from "./transforms.ts";
 
 /**
@@ -25,19 +23,8 @@ const wholeOf = (item: LinearItem | undefined): unknown =>
   item &&
   (clozeOf(item) ?? markValueOf(item, RichTextMark.INLINE_LINK) ?? markValueOf(item, RichTextMark.INLINE_LINK_URL));
 
-const isPicture = ({ i }: LinearItem) => i === RichTextElementKind.IMAGE || i === RichTextElementKind.DRAWING;
-export const isOnePicture = (items: readonly LinearItem[]): boolean => items.length === 1 && items.every(isPicture);
-
-/** A click selects one, also to cover parts of it. Who writes on then means neither its end nor that of its cards. */
-export function leavePicture(editor: LinearEditor): void {
-  const { selection } = editor;
-  if (!selection || !isOnePicture(itemsAtRange(editor, selection))) return;
-  editor.setSelection(new LinearEditorSelection(selection.end));
-}
-
-/** In place of the selected words, with the marks of the text there as far as they go on. */
+/** In place of the selection, with the marks of the text there as far as they go on. */
 export function typeText(editor: LinearEditor, text: string): void {
-  leavePicture(editor);
   if (isBesideEnded(editor)) typeBesideEnded(editor, text);
   else if (editor.selection?.isCollapsed()) replaceSelection(editor, text);
   else typeOverSelection(editor, text);

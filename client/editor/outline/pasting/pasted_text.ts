@@ -29,7 +29,7 @@ export async function pasteText(
   const rows = kind === "oneLine" && !isCode && !own ? withoutPrintedBreaks(given) : given;
   if (place && (kind === "oneLine" || isCode || !rows.includes("\n"))) {
     // With the marks of the text around it, as long as that is the same.
-    if (place.isUntouched) place.line.commands.pasteText(rows);
+    if (place.isUntouched) place.line.commands.insertText(rows);
     else await place.insert([rows]);
     return;
   }
