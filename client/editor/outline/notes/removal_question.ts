@@ -163,7 +163,7 @@ async function otherViewsOf(zibs: readonly ZibObject[]): Promise<ZibObject[]> {
     if (tag?.parent !== table._id) continue;
     await inSlices(await tag.typeChildrenZibAsync(), async (row) => {
       for (const portal of await row.directlyIncludedPortalsInAsync())
-        if (portal !== table && portal.isTableView() && portal.getTagForSearchPortal() === tag) views.add(portal);
+        if (!zibs.includes(portal) && portal.isTableView() && portal.getTagForSearchPortal() === tag) views.add(portal);
     });
   }
   return [...views];
