@@ -6,7 +6,6 @@ import { AddDocumentIcon, BookOpenTextIcon, FolderAddIcon } from "#client/ui/ico
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { type NewDocumentKind, newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
-import { hasEditor } from "./lazy_document_view.tsx";
 import { openDocument, startDocument } from "./open_document.ts";
 
 /** What can be begun. */
@@ -24,13 +23,8 @@ export function createMenu(): MenuEntry[] {
       action: () => beginDocument(kind),
     })),
     { label: translate("New folder"), artwork: FolderAddIcon, action: () => void startDocument({ isFolder: true }) },
-    { label: translate("Learn a file or link"), artwork: BookOpenTextIcon, action: beginLearning },
+    { label: translate("Learn a file or link"), artwork: BookOpenTextIcon, action: () => learningPlace().begin?.() },
   ];
-}
-
-async function beginLearning(): Promise<void> {
-  await hasEditor.waitUntilTrue();
-  learningPlace().begin?.();
 }
 
 export async function beginDocument({ create }: NewDocumentKind): Promise<void> {

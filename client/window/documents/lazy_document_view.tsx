@@ -1,6 +1,5 @@
 import type { ComponentType, ReactElement } from "react";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
-import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import type { DocumentViewProps } from "./document_view.tsx";
 import { tellOfMissingEditor } from "./missing_editor.ts";
 
@@ -14,16 +13,12 @@ interface Editor {
 
 const loaded = new ReactiveVar<Editor | undefined>(undefined, undefined, "editor");
 
-/** The features have come with it. The list of all notes and the sidebar may be in use before. */
-export const hasEditor = new WaitableFlag("hasEditor");
-
 /** Called once, at start-up, with what is on its way. The list of all notes does without the editor; every other screen draws lines. */
 export async function loadEditor(loading: Promise<Editor>): Promise<void> {
   const editor = await loading.catch(tellOfMissingEditor);
   if (!editor) return;
   editor.provideEditor();
   loaded.set(editor);
-  hasEditor.set(true);
 }
 
 /** Shows at once when the editor is there, which a suspended component would not. */

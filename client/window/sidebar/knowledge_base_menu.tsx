@@ -30,7 +30,6 @@ import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { Env } from "#libs/shared/env.ts";
-import { hasEditor } from "../documents/lazy_document_view.tsx";
 import { messageOf } from "../errors/error_kinds.ts";
 import { holdsNotes, listFolder, makeKnowledgeBase } from "../knowledge_base_folders.ts";
 import { partsOfPages } from "../needs.ts";
@@ -83,7 +82,7 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       artwork: PuzzlePieceIcon,
       action: async () => (await import("#client/plugins/marketplace/plugin_marketplace.tsx")).openPlugins(),
     },
-    { label: translate("Settings"), artwork: SettingsIcon, action: openSettings },
+    { label: translate("Settings"), artwork: SettingsIcon, action: () => settingsPage().open() },
     { label: translate("Tutorials"), artwork: HelpDocsOutlineIcon, action: () => router.go("Tutorials") },
     ...onComputer({
       label: translate("Keyboard shortcuts"),
@@ -92,11 +91,6 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       action: () => void showKeyboardShortcuts(),
     }),
   ];
-}
-
-async function openSettings(): Promise<void> {
-  await hasEditor.waitUntilTrue();
-  settingsPage().open();
 }
 
 async function openSettingsOfCurrent(): Promise<void> {

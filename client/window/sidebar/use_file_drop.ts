@@ -4,14 +4,14 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { fileImport } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { hasEditor } from "../documents/lazy_document_view.tsx";
 import { messageOf } from "../errors/error_kinds.ts";
 
 /** Files that are dropped on the sidebar become documents. */
 export function useFileDrop(): { isDraggingFilesOverSidebar: boolean; listeners: HTMLAttributes<HTMLElement> } {
   const [isDraggingFilesOverSidebar, setDragging] = useState(false);
+  const { uploadFiles } = fileImport();
   const take = (event: DragEvent) => {
-    const isTaken = event.dataTransfer.types.includes("Files");
+    const isTaken = uploadFiles !== undefined && event.dataTransfer.types.includes("Files");
     if (isTaken) event.preventDefault();
     return isTaken;
   };
@@ -21,10 +21,9 @@ export function useFileDrop(): { isDraggingFilesOverSidebar: boolean; listeners:
     if (!take(event) || files.length === 0) return;
     const entries = [...event.dataTransfer.items].map((item) => item.webkitGetAsEntry());
     void recordUsage(Trackables.createPDFFromSidebarUploadSurface);
-    runJob("import", "uploadFiles", { dontSetDatabaseErrors: true }, async () => {
-      await hasEditor.waitUntilTrue();
-      await fileImport().uploadFiles?.(files, { context: "global" }, entries);
-    }).catch((error) => toast.error(messageOf(error)));
+    runJob("import", "uploadFiles", { dontSetDatabaseErrors: true }, () =>
+      uploadFiles?.(files, { context: "global" }, entries),
+    ).catch((error) => toast.error(messageOf(error)));
   };
   return {
     isDraggingFilesOverSidebar,
