@@ -62,9 +62,11 @@ export async function zibThatBlockDelete(zibs: readonly ZibObject[], rootId: str
   };
 }
 
-/** Who else would feel it. Nothing of a note with more below it than anybody waits for. */
-export const whoMisses = async (zib: ZibObject): Promise<string[]> =>
-  zib.numDescendants() < MOST_LOOKED_AT ? describe(await zibThatBlockDelete([zib], zib._id)) : [];
+/** Who else would feel it. Of a document with more below it than anybody waits for, only other tables with the rows of its own. */
+export async function whoMisses(zib: ZibObject): Promise<string[]> {
+  if (zib.numDescendants() < MOST_LOOKED_AT) return describe(await zibThatBlockDelete([zib], zib._id));
+  return describe({ tableViews: await otherViewsOf([zib, ...(await zib.childrenZibAsync())]) });
+}
 
 /** As people count them: the values of a row are notes as well, and so is much that nobody sees. Of very many all are counted. */
 export async function numLinesBelow(zibs: readonly ZibObject[]): Promise<number> {
@@ -154,19 +156,22 @@ async function questionAboutImpact(
     });
 }
 
-/** Who deletes one of two tables with the same rows takes them to be safe in the other one. That is looked at however many they are. */
+/** Who deletes one of two tables with the same rows takes them to be safe in the other one. */
 async function otherViewsOf(zibs: readonly ZibObject[]): Promise<ZibObject[]> {
   const views = new Set<ZibObject>();
   for (const table of zibs.filter((zib) => zib.isTableView())) {
     const tag = await table.getTagForSearchPortalAsync();
     // One that only shows them takes none along.
     if (tag?.parent !== table._id) continue;
-    await inSlices(await tag.typeChildrenZibAsync(), async (row) => {
+    // Of very many, the first ones tell which tables have them.
+    const rowIds = (await tag.typeChildrenZibIdsAsync()).slice(0, MOST_LOOKED_AT);
+    await inSlices(await getZibCollection(tag.owner).findManyAsync(rowIds), async (row) => {
       for (const portal of await row.directlyIncludedPortalsInAsync())
-        if (!zibs.includes(portal) && portal.isTableView() && portal.getTagForSearchPortal() === tag) views.add(portal);
+        if (portal.isTableView() && portal.getTagForSearchPortal() === tag) views.add(portal);
     });
   }
-  return [...views];
+  const paths = await Promise.all([...views].map((view) => view.getAncestorsAsync()));
+  return [...views].filter((_, i) => !paths[i]!.some((each) => zibs.includes(each)));
 }
 
 /** Rows that have the tag from elsewhere would keep it, and those below it have no other place. */
