@@ -48,6 +48,12 @@ const lines = () =>
     .locator(".outline-text")
     .evaluateAll((texts) => texts.map((text) => text.textContent.replace(/[\u200B\u2060\uFEFF]/g, "")));
 
+/** A window that could not read its notes may have turned to the list of all notes. */
+async function expectDocument(): Promise<void> {
+  await page.getByRole("tab", { name: "fire" }).first().click(SLOWLY);
+  await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
+}
+
 const notesFolder = () => notesFolderIn(application.homeFolder);
 
 async function untilStored(): Promise<void> {
@@ -168,7 +174,7 @@ test("a file that was cut is named as damaged, and left as it is until a backup 
   renameSync(`${file}.backup`, file);
   await application.restart();
   page = await application.window();
-  await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
+  await expectDocument();
 });
 
 test("the repair makes anew what cannot be read of the indexes and the search", async () => {
@@ -182,7 +188,7 @@ test("the repair makes anew what cannot be read of the indexes and the search", 
   await application.restart();
   page = await application.window();
   await page.getByRole("button", { name: "Repair the database" }).click();
-  await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
+  await expectDocument();
   await expect.poll(() => storedColumn(file, "SELECT name FROM sqlite_schema"), SLOWLY).toContain("search_text");
 });
 
@@ -196,7 +202,7 @@ test("a setting that can't be read is put aside by the repair, and the others ar
   page = await application.window();
   await page.getByText("Reloading does not help").click();
   await page.getByRole("button", { name: "Repair the database" }).click();
-  await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
+  await expectDocument();
 });
 
 test("without the damaged file of its settings it starts again, and finds the notes", async () => {
@@ -211,7 +217,7 @@ test("without the damaged file of its settings it starts again, and finds the no
   await pageEnds;
   await application.connectAnew();
   page = await application.window();
-  await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
+  await expectDocument();
 });
 
 test("beside notes that are missing one can begin others, and no window that asks for the missing ones disturbs them", async () => {
