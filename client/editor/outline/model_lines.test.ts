@@ -10,7 +10,7 @@ import { createBlankTable } from "#client/model/tables/new_tables.ts";
 import { duplicateTable } from "#client/model/tables/table_copies.ts";
 import { getTableData, isSimpleTable } from "#client/model/tables/table_data.ts";
 import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
-import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { openOutline, writeOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
@@ -36,7 +36,7 @@ import { insertPortalAfterFocus, makeBelowLine, showBeside, wrapInPortal } from 
 import { insertMultiChoiceCard, insertMultiLineCard } from "./editing/special_lines.ts";
 import { notesOfRecording } from "./needs.ts";
 import type { LineLook } from "./notes/notes_port.ts";
-import { zibThatBlockDelete } from "./notes/removal_question.ts";
+import { whoMisses, zibThatBlockDelete } from "./notes/removal_question.ts";
 import { getZibNotes, provideLineTexts } from "./notes/zib_notes.ts";
 import { lostName } from "./pasting/paste_into_line.ts";
 import { provideOutline } from "./provide_outline.ts";
@@ -610,6 +610,29 @@ test("a table whose rows another one shows too does not go without a question", 
   const view = await duplicateTable(table, "view");
   expect((await zibThatBlockDelete([table], "doc")).tableViews).toEqual([view]);
   expect((await zibThatBlockDelete([view], "doc")).tableViews).toEqual([]);
+});
+
+test("of more than 1,000 notes below a heading, the question names other tables with the same rows, but none that has only blank ones", async () => {
+  const addTable = async (name: string) => {
+    await createBlankTable(zib("a1"), 0, false);
+    const [table] = await zib("a1").childrenZibAsync();
+    const [row] = await table.getTagForSearchPortal()!.typeChildrenZibAsync();
+    if (name) await row.updateZibProperties({ key: [name] });
+    const view = await duplicateTable(table, "view");
+    await view.updateZibProperties({ key: [`View of ${name}`] });
+    await view.setParent(zib("b"));
+    return { row, view };
+  };
+  await addTable("");
+  const { row, view } = await addTable("Dune");
+  const lines = Array.from({ length: 1000 }, (_, i) => `line ${i}`).join("\n  ");
+  await writeOutline(row.owner, `top\n  ${lines}`);
+  await zib("top").setParent(row);
+  expect(await whoMisses(zib("a"))).toEqual(["Other tables would lose the same rows: “View of Dune”."]);
+  await view.setIsPrivate(true);
+  expect(await whoMisses(zib("a"))).toEqual(["Other tables would lose the same rows: “Private note”."]);
+  await view.setParent(zib("a"));
+  expect(await whoMisses(zib("a"))).toEqual([]);
 });
 
 test("of a document in a table, the question names its folder, and it may only lose the tag; a row of the table goes unasked", async () => {

@@ -69,9 +69,12 @@ async function isWanted(zib: ZibObject, { isDeck }: DeletedAs): Promise<boolean>
 /** What is written in the table of a tag stands below the tag, though people think of it as notes of their own. */
 async function whatGoesAlong(zib: ZibObject): Promise<string[]> {
   const numLines = await numLinesBelow([zib]);
-  const children = await zib.childrenZibAsync();
+  // Of either there may be thousands: other lines in it, and notes elsewhere that have the tag.
+  const below = new Set(zib.childrenZibUnsortedNumberIds());
+  const rowIds = zib.tagChildrenNumberIds().filter((id) => below.has(id));
+  const tagged = await getZibCollection(zib.owner).findManyFromNumberIdsAsync(rowIds);
   // An empty table has a first row by itself.
-  const numRows = children.filter((child) => child.typeParentsInclude(zib._id) && !isBlankLine(child)).length;
+  const numRows = tagged.filter((row) => !isBlankLine(row)).length;
   const lines =
     numLines === 1
       ? translate("1 line in it goes along.")

@@ -1,14 +1,19 @@
 import { showsSearchResults } from "#client/model/documents/where_shown.ts";
 import { removalDialogs } from "#client/model/needs.ts";
+import { numbersInSubtrees } from "#client/model/removal/leaving_zibs.ts";
 import { isLargeRemoval, logLargeRemoval } from "#client/model/removal/removal.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import type { RemoveReason } from "#client/records/remove_reason.ts";
 import { PortalHiddenState, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { inSlices } from "#client/runtime/waiting/time_slices.ts";
+import { ZibMark } from "#client/storage/tinygraph/core/zib_kinds.ts";
+import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
+import { hasMark, isTable } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { isConcealedZib } from "../../note_views/note_texts.ts";
 import { lineFilters } from "../tree/filtered_lines.ts";
@@ -65,7 +70,7 @@ export async function zibThatBlockDelete(zibs: readonly ZibObject[], rootId: str
 /** Who else would feel it. Of a document with more below it than anybody waits for, only other tables with the rows of its own. */
 export async function whoMisses(zib: ZibObject): Promise<string[]> {
   if (zib.numDescendants() < MOST_LOOKED_AT) return describe(await zibThatBlockDelete([zib], zib._id));
-  return describe({ tableViews: await otherViewsOf([zib, ...(await zib.childrenZibAsync())]) });
+  return describe({ tableViews: await otherViewsOf([zib]) });
 }
 
 /** As people count them: the values of a row are notes as well, and so is much that nobody sees. Of very many all are counted. */
@@ -156,22 +161,22 @@ async function questionAboutImpact(
     });
 }
 
-/** Who deletes one of two tables with the same rows takes them to be safe in the other one. */
+/** Who deletes one of two tables with the same rows takes them to be safe in the other one. The index knows both, however deep they stand. */
 async function otherViewsOf(zibs: readonly ZibObject[]): Promise<ZibObject[]> {
-  const views = new Set<ZibObject>();
-  for (const table of zibs.filter((zib) => zib.isTableView())) {
-    const tag = await table.getTagForSearchPortalAsync();
-    // One that only shows them takes none along.
-    if (tag?.parent !== table._id) continue;
-    // Of very many, the first ones tell which tables have them.
-    const rowIds = (await tag.typeChildrenZibIdsAsync()).slice(0, MOST_LOOKED_AT);
-    await inSlices(await getZibCollection(tag.owner).findManyAsync(rowIds), async (row) => {
-      for (const portal of await row.directlyIncludedPortalsInAsync())
-        if (portal.isTableView() && portal.getTagForSearchPortal() === tag) views.add(portal);
-    });
+  const index = await zibs[0].getTinyGraphAsync();
+  const { graph } = index;
+  const numberOf = (zib: ZibObject | undefined) => zib?.[X_NUMBER_ID] ?? 0;
+  const leaving = numbersInSubtrees(index, zibs.map(numberOf));
+  const found = new Set<number>();
+  for (const row of leaving) {
+    // An empty table has a first row by itself. In a simple one, rows have no names, but cells.
+    if (hasMark(graph.kind(row), ZibMark.EMPTY) && !graph.forest.hasChildren(row)) continue;
+    for (const portal of graph.linkedZibs(row, LinkType.PORTALS_WITH_THIS))
+      if (!leaving.has(portal) && isTable(graph.kind(portal))) found.add(portal);
   }
-  const paths = await Promise.all([...views].map((view) => view.getAncestorsAsync()));
-  return [...views].filter((_, i) => !paths[i]!.some((each) => zibs.includes(each)));
+  const tables = await getZibCollection(zibs[0].owner).findManyFromNumberIdsAsync([...found]);
+  const tags = await Promise.all(tables.map((table) => table.getTagForSearchPortalAsync()));
+  return tables.filter((_, i) => leaving.has(numberOf(tags[i])));
 }
 
 /** Rows that have the tag from elsewhere would keep it, and those below it have no other place. */
