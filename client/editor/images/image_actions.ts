@@ -77,10 +77,12 @@ export function pictureActions(line: LineEditor): LineEditorPlugin {
       const { editDrawing, coverImage, drawOnImage } = pictureEditors();
       const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
       const editImage = shiftKey || !usesCards ? drawOnImage : coverImage;
-      const { numSameBefore } = new LineImage(line, item.elementId);
+      const picture = new LineImage(line, item.elementId);
+      const { numSameBefore } = picture;
       if (item.i === RichTextElementKind.DRAWING && editDrawing)
         editDrawing(contextZibId, item as DrawingElement, numSameBefore);
       else if (item.i === RichTextElementKind.IMAGE && editImage && (ctrlKey || metaKey)) {
+        picture.leave();
         editImage(contextZibId, item as ImageElement, numSameBefore);
       } else return false;
       return true;
@@ -104,7 +106,7 @@ export function imageActions(line: LineEditor): LineEditorPlugin {
       const target = event.target as Element;
       if (!image || target.closest(".image-grip, [data-link-url]")) return false;
       // The second click shows it large.
-      if (event.detail > 1 || target.matches(".image-menu-button, .image-cover-button")) image.leave();
+      if (event.detail > 1 || target.matches(".image-cover-button")) image.leave();
       else image.select();
       if (target.matches(".image-menu-button")) void openMenu(image, target);
       const { contextZibId, readOnly } = line.inputs;
@@ -116,7 +118,7 @@ export function imageActions(line: LineEditor): LineEditorPlugin {
     onContextMenu(event) {
       const image = imageAt(event);
       if (!image) return false;
-      image.leave();
+      image.select();
       void openMenu(image, { x: event.clientX, y: event.clientY });
       return true;
     },
@@ -124,7 +126,11 @@ export function imageActions(line: LineEditor): LineEditorPlugin {
       const grip = (event.target as Element).closest<HTMLElement>(".image-grip");
       const image = imageAt(event);
       if (!grip || !image || line.inputs.readOnly) return false;
-      dragImageWidth(event, grip, grip.closest(".linear-editor")!.clientWidth, (percent) => image.setPercent(percent));
+      dragImageWidth(event, grip, grip.closest(".linear-editor")!.clientWidth, (percent) => {
+        image.setPercent(percent);
+        // The click comes when the pointer has gone up.
+        setTimeout(() => image.leave());
+      });
       return true;
     },
   };

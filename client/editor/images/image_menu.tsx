@@ -1,4 +1,4 @@
-import type { CSSProperties } from "react";
+import type { CSSProperties, MouseEvent } from "react";
 import { addressOfFile, hostAddressOfFile } from "#client/model/files/stored_files.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -51,7 +51,17 @@ export function openImageMenu(image: LineImage, anchor: PopupAnchor): void {
     { label: translate("Download Image"), artwork: DownloadIcon, action: () => void downloadImage(element) },
   ];
   if (!line.inputs.readOnly) entries.push(...changesOf(image));
-  showMenu(anchor, [...entries, ...creditOf(element)]);
+  showMenu(anchor, [...entries.map((entry) => leaving(image, entry)), ...creditOf(element)]);
+}
+
+/** Until something is chosen, the picture is selected for the keys that the menu names. */
+function leaving(image: LineImage, entry: MenuEntry): MenuEntry {
+  if (entry === "divider" || "heading" in entry) return entry;
+  const action = (event?: MouseEvent) => {
+    image.leave();
+    entry.action?.(event);
+  };
+  return { ...entry, action };
 }
 
 /** At the end of the menu of any image that has one. */
