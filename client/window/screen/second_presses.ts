@@ -29,6 +29,11 @@ export function ignoreSecondPresses(): void {
   };
   for (const type of ["pointerdown", "mousedown", "click", "dblclick"] as const)
     addEventListener(type, onPress, { capture: true });
+  // Nobody types between the two presses of a double click.
+  const forget = () => {
+    last = undefined;
+  };
+  addEventListener("keydown", forget, { capture: true });
 }
 
 function isSecond(first: PointerEvent, press: PointerEvent): boolean {
