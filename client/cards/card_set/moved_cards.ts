@@ -8,6 +8,7 @@ import {
 } from "#client/records/card_fields.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { groupedBy } from "#client/runtime/values/records.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { Cards } from "../card/card_collection.ts";
 import type { Card } from "../card/card_object.ts";
@@ -24,10 +25,10 @@ const idsOfLeftCards = new Map<string, readonly string[]>();
 /** If the survivor goes on asking its own sides, those of the others leave with their notes until somebody parts the lines again. */
 export async function joinCards(survivor: ZibObject, cards: readonly Card[], keepsCard: boolean): Promise<void> {
   const left = keepsCard ? cards.filter(({ cardType }) => isSide(cardType)) : [];
-  for (const { zibId } of left) {
+  for (const [zibId, own] of groupedBy(left, (card) => card.zibId)) {
     idsOfLeftCards.set(
       zibId,
-      left.filter((card) => card.zibId === zibId).map(({ _id }) => _id),
+      own.map(({ _id }) => _id),
     );
   }
   await giveCards(

@@ -4,6 +4,7 @@ import { REMOVED_AS_DESCENDANT } from "#client/records/remove_reason.ts";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { groupedBy } from "#client/runtime/values/records.ts";
 import { appClock } from "#client/runtime/waiting/app_clock.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { inSlices } from "#client/runtime/waiting/time_slices.ts";
@@ -148,22 +149,18 @@ async function bringBackLinks(restored: readonly DeletedZib[], owner: string): P
 
 /** Into the cells that had them, unless something else has been chosen there since. */
 async function bringBackOptions(restored: readonly DeletedZib[], owner: string): Promise<void> {
-  const lost = new Map<string, { at: number; option: RichText }[]>();
-  for (const { _id, [LOST_LINKS]: links } of restored) {
-    for (const { at, text, zibId } of links ?? []) {
-      if (text) continue;
-      if (!lost.has(zibId)) lost.set(zibId, []);
-      lost.get(zibId)!.push({ at, option: createRichTextWithSingleReferenceFromId(_id) });
-    }
-  }
-  await inSlices(await getZibCollection(owner).findManyAsync([...lost.keys()]), async (cell) => {
+  const lost = restored.flatMap(({ _id, [LOST_LINKS]: links }) =>
+    (links ?? []).filter(({ text }) => !text).map(({ at, zibId }) => ({ at, zibId, optionId: _id })),
+  );
+  const byCell = groupedBy(lost, ({ zibId }) => zibId);
+  await inSlices(await getZibCollection(owner).findManyAsync([...byCell.keys()]), async (cell) => {
     const column = await cell.getSlotThisRepresentsAsync();
     if (!column || !isSelectProperty(column)) return;
     const { hasSeveral } = columnKindOf(column[FIELD_TYPE]);
     const value = [...(cell.value ?? [])];
-    for (const { at, option } of lost.get(cell._id)!.sort((a, b) => a.at - b.at)) {
+    for (const { at, optionId } of byCell.get(cell._id)!.sort((a, b) => a.at - b.at)) {
       const isFree = value.length === 0 || (hasSeveral && value.every(isRichTextZibReferenceItem));
-      if (isFree) value.splice(at, 0, ...option);
+      if (isFree) value.splice(at, 0, ...createRichTextWithSingleReferenceFromId(optionId));
     }
     await cell.update({ [VALUE]: value });
   });

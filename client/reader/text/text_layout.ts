@@ -406,7 +406,7 @@ export function doRectsOverlap(a: Rect, b: Rect): boolean {
   return a.left < b.left + b.width && b.left < a.left + a.width && a.top < b.top + b.height && b.top < a.top + a.height;
 }
 
-/** Of several: the smallest lies on top, so that a word that is marked within a marked sentence is seen and found. */
+/** Marks lie above each other by it: the smallest on top, so that a marked word within a marked sentence is seen and found. */
 export const areaOf = (rects: readonly Rect[]): number =>
   rects.reduce((area, { width, height }) => area + width * height, 0);
 

@@ -4,21 +4,25 @@ const DOUBLE_CLICK_PX = 4;
 
 /**
  * Many people double-click everything. Where the first press has opened a page or closed a menu, the second one is not for what has come
- * below the pointer: it would select a word there, which the next letter replaces, or open something else.
+ * below the pointer: it would select a word there, which the next letter replaces, or open something else. Dialogs see to it by themselves,
+ * with `useOwnPresses`.
  */
 export function ignoreSecondPresses(): void {
-  let last: { press: PointerEvent; menu: Element | null; page: Element | null } | undefined;
+  let last: { press: PointerEvent; isInMenu: boolean; page: Element | null } | undefined;
   let isIgnored = false;
   const onPress = (event: MouseEvent) => {
     const { target } = event;
     if (event.type === "pointerdown" && target instanceof Element) {
       const press = event as PointerEvent;
-      const [menu, page] = [target.closest("[role=menu]"), target.closest(".zq-pane__body")];
+      const page = target.closest(".zq-pane__body");
+      const isInMenu = target.closest("[role=menu]") !== null;
       const isOnText = target.closest(".outline, .outline-title") !== null;
-      const isForOther = last && ((last.menu && !menu) || (isOnText && page !== last.page));
-      // Neither is a third one.
-      isIgnored = last !== undefined && (isIgnored || isForOther === true) && isSecond(last.press, press);
-      last = { press, menu, page };
+      isIgnored =
+        last !== undefined &&
+        isSecond(last.press, press) &&
+        // Neither is a third one.
+        (isIgnored || (last.isInMenu && !isInMenu) || (isOnText && page !== last.page));
+      last = { press, isInMenu, page };
     }
     // Keys click, too, and so does the application itself.
     const isPress = event.type !== "click" || event.detail > 0;

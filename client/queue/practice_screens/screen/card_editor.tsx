@@ -39,7 +39,7 @@ export function CardEditor({ item, onDone }: { item: CardItem; onDone(): void })
     });
     void opened.opened.then(() => {
       const { focus, tree } = opened.controller;
-      // Its own editor comes on top. Who is done there has the next card in mind, and would write its grade into the line.
+      // The editor of the picture comes on top. Who is done there has the next card in mind, and would write its grade into the line.
       if (pictureOf(q, cardType)) done.current?.focus();
       else focus.focusOnZib(tree.root.portalId, q._id);
     });
