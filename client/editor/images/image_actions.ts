@@ -105,10 +105,11 @@ export function imageActions(line: LineEditor): LineEditorPlugin {
       const image = imageAt(event);
       const target = event.target as Element;
       if (!image || target.closest(".image-grip, [data-link-url]")) return false;
-      // The second click shows it large.
-      if (event.detail > 1 || target.matches(".image-cover-button")) image.leave();
+      const isMenuButton = target.matches(".image-menu-button");
+      // The second click on the picture shows it large.
+      if ((event.detail > 1 && !isMenuButton) || target.matches(".image-cover-button")) image.leave();
       else image.select();
-      if (target.matches(".image-menu-button")) void openMenu(image, target);
+      if (isMenuButton) void openMenu(image, target);
       const { contextZibId, readOnly } = line.inputs;
       if (target.matches(".image-delete-button") && !readOnly) image.remove();
       if (target.matches(".image-cover-button") && contextZibId && !readOnly)

@@ -33,9 +33,9 @@ export function ignoreSecondPresses(): void {
   };
   for (const type of ["pointerdown", "mousedown", "click", "dblclick"] as const)
     addEventListener(type, onPress, { capture: true });
-  // Nobody types between the two presses of a double click.
-  const forget = () => {
-    last = undefined;
+  // Nobody types between the two presses of a double click. A key that is held tells of itself again and again.
+  const forget = ({ repeat }: KeyboardEvent) => {
+    if (!repeat) last = undefined;
   };
   addEventListener("keydown", forget, { capture: true });
 }
