@@ -406,7 +406,7 @@ export class TableClipboard {
       const row = await getZibCollection(notes.table!.owner).findOneAsync(cell.rowId);
       const from = await row?.getSlotChildAsync(cell.columnId!);
       if (type === FieldType.TEXT && from?.isCellInListMode()) {
-        // On itself, they stay.
+        // Pasted into the cell that they come from, the lines stay the same notes.
         return { text: cell.text, lines: { from, areMoved: areMoved || isSamePlace(place, cell as CellPlace) } };
       }
       // The lines have been removed since: their words are left.
