@@ -1,6 +1,9 @@
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 
+/** The tag of footnotes. */
+export const FOOTNOTE = "Footnote";
+
 /** What other programs know nothing of: only a copy takes it along. */
 export interface LineSettings {
   /** Which sides of its card ask, where its sign doesn't say so. */

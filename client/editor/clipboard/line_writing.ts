@@ -12,7 +12,7 @@ import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } f
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { LineText } from "../line/needs.ts";
 import { applySettings } from "./copied_settings.ts";
-import type { Footnote, LineKind } from "./line_kind.ts";
+import { FOOTNOTE, type Footnote, type LineKind } from "./line_kind.ts";
 import { readMarkdown } from "./markdown/markdown.ts";
 import { aliasNamed, getOrCreateLinkZib, getOrCreateZibByText, type Naming, tagOf } from "./named_notes.ts";
 import { isNamedText, isUnsettledText } from "./unsettled_text.ts";
@@ -21,9 +21,6 @@ export { findNamedNotes } from "./named_notes.ts";
 
 const { TYPE_PARENT_ALIAS_MAP, TYPE_PARENT_DICT } = ZibFieldKeys;
 const { Callout, Code, Divider, Image, List, MultiLineCard, Todo } = BuiltInPowerupCode;
-
-/** The tag of footnotes. */
-export const FOOTNOTE = "Footnote";
 
 /** Finds or makes the notes that a pasted text names, and keeps its images as files. To be called in a write. */
 export async function settleLineText({ key, value }: LineText, knowledgeBaseId: string): Promise<LineText> {

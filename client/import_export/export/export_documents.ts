@@ -1,4 +1,4 @@
-import { FOOTNOTE } from "#client/editor/clipboard/line_writing.ts";
+import { FOOTNOTE } from "#client/editor/clipboard/line_kind.ts";
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { describeTaskDates } from "#client/editor/outline/badges/task_dates.ts";
 import { cardDirectionOf, formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.ts";

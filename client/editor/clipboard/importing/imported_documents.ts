@@ -13,7 +13,7 @@ import { findNotesNamed } from "#client/search/search.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { ImportOptions } from "../import_options.ts";
-import { FOOTNOTE } from "../line_writing.ts";
+import { FOOTNOTE } from "../line_kind.ts";
 
 /** For who makes many documents in a row: by the id of the given folder and the names below it. */
 export type FoundFolders = Map<string, ZibObject>;
