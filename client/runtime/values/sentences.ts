@@ -1,6 +1,6 @@
 /** What ends with a full stop in the middle of a sentence. */
 const shortForms = [
-  "\\p{L}|Mr|Mrs|Ms|Dr|Prof|St|vs|Fig|al|approx|Sec|Vol|Ch|[Pp]aras?|pp|[Cc]f",
+  "Mr|Mrs|Ms|Dr|Prof|St|vs|Fig|al|approx|Sec|Vol|Ch|[Pp]aras?|pp|[Cc]f",
   "Abs|Nr|Rn|Rz|Rdnr|Ziff|Buchst|Bd|Kap|Abb|Aufl|Az|Urt|Beschl|Rspr|st|[Vv]gl|[Gg]em|bzw|sog|ca|ggf|insb|ff",
   // "vom 2. Februar", "der 3. Senat", but not "I am 12."
   "(?:(?<!I )am|vom|im|der|dem|den|des|das|zum|bis|ab|seit) \\d{1,2}",
@@ -10,6 +10,16 @@ const shortForms = [
  * is". The "s" of "St Mary's." is no letter alone.
  */
 const GOES_ON = new RegExp(`(?<![\\p{L}\\p{N}'’])(?:(?:${shortForms})\\.\\s*\\S|(?:Nos?|Arts?)\\.\\s*\\d)$`, "u");
+/** The end of "vitamin C." and "by J.", with what stands right before it in "z. B." and "the U.S.". */
+const LETTER_ALONE = /(?<![\p{L}\p{N}'’])(?<letterBefore>\p{L}\.\s*)?\p{L}\.\s*$/u;
+/** "It was common", but not "A. Smith" and "In: Journal of Botany". */
+const BEGINS_SENTENCE = new RegExp(
+  `^(?:${[
+    "A|An|And|As|At|But|For|He|Hence|How|I|If|In|It|Its|Let|She|Since|So|That|The|Then|There|These|They|This|Thus|To|We|When|You",
+    "Aber|Das|Dann|Der|Die|Diese|Dieser|Dieses|Ein|Eine|Er|Es|Im|Sie|Und|Wenn|Wir",
+  ].join("|")})(?![\\p{L}\\p{N}.:])`,
+  "u",
+);
 const sentenceSegmenter = new Intl.Segmenter(undefined, { granularity: "sentence" });
 
 interface Range {
@@ -30,8 +40,15 @@ export function getWholeSentenceRanges(text: string): Range[] {
   const whole: Range[] = [];
   for (const range of getSentenceRanges(text)) {
     const last = whole.at(-1);
-    if (last && GOES_ON.test(text.slice(last.start, last.end + 1))) last.end = range.end;
+    if (last && goesOn(text.slice(last.start, last.end), text.slice(range.start, range.end))) last.end = range.end;
     else whole.push(range);
   }
   return whole;
+}
+
+function goesOn(sentence: string, next: string): boolean {
+  const letter = LETTER_ALONE.exec(sentence);
+  // With nothing before it, the letter names an answer: "A. The nucleus".
+  if (letter) return letter.index === 0 || !!letter.groups!.letterBefore || !BEGINS_SENTENCE.test(next);
+  return GOES_ON.test(sentence + next[0]);
 }
