@@ -127,4 +127,11 @@ export const searchMigrations: Migration[] = [
       await transaction.run({ type: "usual", values: emptyingOfIndex });
     },
   },
+  {
+    id: 1208,
+    name: "search finds old Arabic texts as a keyboard writes them",
+    up: async (transaction) => {
+      await transaction.run({ type: "usual", values: emptyingOfIndex });
+    },
+  },
 ];

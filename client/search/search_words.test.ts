@@ -32,6 +32,8 @@ test.each([
   ["final", "ﬁnal"],
   ["كتب", "كَتَبَ"],
   ["שלום", "שָׁלוֹם"],
+  ["الله", "بِسْمِ ٱللَّهِ ٱلرَّحْمَـٰنِ ٱلرَّحِيمِ"],
+  ["الرحمن", "بِسْمِ ٱللَّهِ ٱلرَّحْمَـٰنِ ٱلرَّحِيمِ"],
 ])("%s finds %s", (query, text) => {
   expect(finds(query, text)).toBe(true);
   // The ranking compares in another form, and must not drop what the index has found.

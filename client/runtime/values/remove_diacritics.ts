@@ -8,13 +8,15 @@ export function foldLetters(text: string): string {
   return text.replace(/[ß\uff66-\uff9f]/g, (letter) => (letter === "ß" ? "ss" : letter.normalize("NFKD")));
 }
 
-const rareSigns = /[‘’ʼ‐‑–ıłøđðæœ\ufb00-\ufb06\u064b-\u0652]|(?=[\u0591-\u05c7])\p{M}/gu;
+/** The last four before the bar are letters and strokes of old Arabic texts, and behind it are vowel signs. */
+const rareSigns =
+  /[‘’ʼ‐‑–ıłøđðæœ\ufb00-\ufb06\u0671\u0640\u06e5\u06e6]|(?=[\u0591-\u05c7\u0610-\u061a\u064b-\u0652\u0670\u06d6-\u06ed])\p{M}/gu;
 /** Small and wide digits and letters, and what Arabic and Greek write in two ways. */
-const otherForms = /[²³¹\u2070-\u208e\uff01-\uff5e\u0640\u0653-\u0655ةىς]/g;
+const otherForms = /[²³¹\u2070-\u208e\uff01-\uff5e\u0653-\u0655ةىς]/g;
 const plainSigns: Record<string, string> = {
   ...{ "‘": "'", "’": "'", ʼ: "'", "‐": "-", "‑": "-", "–": "-" },
   ...{ ı: "i", ł: "l", ø: "o", đ: "d", ð: "d", æ: "ae", œ: "oe" },
-  ...{ ة: "ه", ى: "ي", ς: "σ" },
+  ...{ "\u0671": "ا", ة: "ه", ى: "ي", ς: "σ" },
 };
 
 /**
@@ -30,4 +32,5 @@ export const toSearchable = (text: string): string => foldRareSigns(removeDiacri
 export const foldTypedSigns = (text: string): string => text.replace(rareSigns, plainSign);
 
 /** Two letters printed as one, as in "ﬁ", come from PDFs. */
-const plainSign = (sign: string) => plainSigns[sign] ?? (/[\p{M}\u0640]/u.test(sign) ? "" : sign.normalize("NFKD"));
+const plainSign = (sign: string) =>
+  plainSigns[sign] ?? (/[\p{M}\u0640\u06e5\u06e6]/u.test(sign) ? "" : sign.normalize("NFKD"));
