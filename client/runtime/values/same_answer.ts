@@ -6,16 +6,21 @@ import { foldLetters, foldTypedSigns } from "./remove_diacritics.ts";
  * that only one side has may be missing beside a word, but not beside numbers and short symbols: "T cell" is "T-cell", "15" isn't "1.5".
  */
 export function isSameAnswer(correct: string, typed: string): boolean {
-  const given = plainForm(typed);
-  const texts = [correct, correct.replace(ornaments, "")].flatMap((text) => [text, text.replace(addition, "")]);
+  // Only beside that letter is "mu" its name, and no syllable.
+  const hasMu = /μ/iu.test(correct + typed);
+  const [right, answer] = [correct, typed].map((text) =>
+    hasMu ? text.replace(/(?<!\p{L})mu(?!\p{L})/giu, "μ") : text,
+  );
+  const given = plainForm(answer!);
+  const texts = [right!, right!.replace(ornaments, "")].flatMap((text) => [text, text.replace(addition, "")]);
   return given !== "" && texts.some((text) => agree(plainForm(text), given));
 }
 
 /** "perro 🐶" and "Aspirin®" */
 const ornaments = /[©®™]|\p{Emoji_Presentation}|\u200d|[^\d#*]\ufe0f/gu;
 
-/** "ATP (adenosine triphosphate)" */
-const addition = /(?<=\S)(?:\s+\(|（)[^()（）]{2,}[)）]\s*$/;
+/** "ATP (adenosine triphosphate)", but "iron (III)" isn't "iron". */
+const addition = /(?<=\S)(?:\s+\(|（)(?![ivx]+[)）])[^()（）]{2,}[)）]\s*$/i;
 
 function agree(one: string, other: string): boolean {
   const [pieces, others] = [one, other].map((form) => form.split(/([\p{L}\p{M}\p{N}])/u));
@@ -50,7 +55,7 @@ function plainForm(text: string): string {
 }
 
 const missableSigns =
-  /(?<=[\p{L}\p{M}]{3}|\p{Lo})[\p{P}→]|(?<!^|[<=])[\p{P}→](?=[\p{L}\p{M}]{3}|\p{Lo})|(?<=\p{L}{2}|[α-ω])-(?=\d|\p{L}{2})|(?<=\d)-(?=\p{L}{2})|^['〜](?=\p{L}{3}|\p{Lo})|^-(?=\p{L}{3,}$)|(?<=.)\*(?= ?\p{L})|(?<=\p{L}\d*|^| )\^|[\p{Sc}°§]/gu;
+  /(?<=[\p{L}\p{M}]{3}|\p{Lo})[\p{P}→]|(?<!^|[<=])[\p{P}→](?=[\p{L}\p{M}]{3}|\p{Lo})|(?<=\p{L}{2}|[α-ω])-(?=\d|\p{L}{2})|(?<=\d)-(?=\p{L}{2})|^['〜](?=\p{L}{3}|\p{Lo})|^-(?=\p{L}{3,}$)|(?<=.)\*(?= ?\p{L})|(?<=\p{L}\d*|^| )\^|[\p{Sc}§]|(?<=^|\d ?)°/gu;
 
 function withTypedSigns(text: string): string {
   const letters = text
@@ -79,7 +84,7 @@ function withTypedSigns(text: string): string {
 
 /** Between commas stands one sign in all the ways in which people write it. The first one stands for all. */
 const waysToWrite = `- − —, * × · ⋅, / ÷ ⁄, +- ±, ↔ <-> <=> ⇔ ⇌, → -> --> => ⇒, ≤ <=, ≥ >=, ≠ !=, ! ¬, && ∧, || ∨, & and -and-,
-  | or -or -or-, √ sqrt, # ♯, b ♭, ' ′, 〜 ~, % percent, ∞ infinity, u μ mu, pi π, α alpha, β beta, γ gamma, δ delta, ε epsilon,
+  | or -or -or-, √ sqrt, # ♯, b ♭, ' ′, 〜 ~, % percent, ∞ infinity, u μ, pi π, α alpha, β beta, γ gamma, δ delta, ε epsilon,
   η eta, θ theta, κ kappa, λ lambda, ν nu, ρ rho, σ sigma, τ tau, φ phi, χ chi, ψ psi, ω omega`;
 
 const typedSigns = new Map(

@@ -77,6 +77,21 @@ test.each<[string, string, Fuzziness, Verdict]>([
   ["itis", "-itis", "fuzzy_match", "match"],
   ["sin x", "-sin x", "fuzzy_match", "mismatch"],
   ["ab", "a-b", "fuzzy_match", "mismatch"],
+  ["mangé", "a mangé", "fuzzy_match", "match-typos"],
+  ["der Wand", "an der Wand", "fuzzy_match", "match-typos"],
+  ["an apple", "“a apple”", "fuzzy_match", "match-typos"],
+  ["nucleus", "The nucleus", "fuzzy_match", "match"],
+  ["IV", "iv", "fuzzy_match", "match-typos"],
+  ["VIII", "viii", "fuzzy_match", "match-typos"],
+  ["Dm7", "DM7", "fuzzy_match", "match-typos"],
+  ["dm7", "DM7", "fuzzy_match", "match"],
+  ["Bxc3", "bxc3", "fuzzy_match", "match-typos"],
+  ["Re8", "Re8+", "fuzzy_match", "mismatch"],
+  ["h2o", "H₂O", "fuzzy_match", "match"],
+  ["PH", "pH", "fuzzy_match", "match"],
+  ["Atp", "ATP (adenosine triphosphate)", "fuzzy_match", "match"],
+  ["קָטַל", "קִטֵּל", "fuzzy_match", "match-typos"],
+  ["בראשית", "בְּרֵאשִׁית", "fuzzy_match", "match"],
   ["paris", "Paris", "ai", "mismatch"],
   ["", "Paris", "fuzzy_match", "mismatch"],
 ])("typed %j for %j, %s: %s", (typed, correct, fuzziness, verdict) => {
@@ -97,6 +112,8 @@ test.each([
   ["cat", "car", "ca-t-+r+"],
   ["own DNA", "own DNA and ribosomes", "own DNA+ and ribosomes+"],
   ["", "Paris", "+Paris+"],
+  ["Bxc3", "bxc3", "-B-+b+xc3"],
+  ["mangé", "a mangé", "+a +mangé"],
 ])("the difference of %j to %j", (typed, correct, expected) => {
   const signs = { extra: "-", missing: "+" };
   const text = diffAnswers(typed, correct).map(({ kind, text }) => (kind ? signs[kind] + text + signs[kind] : text));

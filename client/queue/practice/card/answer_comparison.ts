@@ -11,10 +11,50 @@ export function compareAnswers(typed: string, correct: string, fuzziness: Fuzzin
   // An accent may be a sign of its own.
   if (typed.trim().normalize() === correct.trim().normalize()) return "match";
   if (fuzziness !== "fuzzy_match") return "mismatch";
-  if (isSameAnswer(correct, typed)) return "match";
+  if (isSameAnswer(correct, typed)) return differsInDetail(typed, correct) ? "match-typos" : "match";
   const [spelt, wanted] = [withoutSlips(typed, correct), correct].map(withoutAccents);
   return isSameAnswer(wanted!, spelt!) ? "match-typos" : "mismatch";
 }
+
+/** Something small that a card may be about: "a mangé" isn't "mangé". It counts as known, but shows. */
+function differsInDetail(typed: string, correct: string): boolean {
+  const [word, wanted] = [typed, correct].map((text) => smallFirstWord.exec(text)?.[1]?.toLowerCase());
+  return word !== wanted || differsInCapitals(typed, correct) || hasOtherVowelSigns(typed, correct);
+}
+
+const smallFirstWord = /^[\s\p{P}]*(an?|to)\s+(?=\p{L}{2})/iu;
+
+/**
+ * Among short symbols, "Dm7" isn't "DM7". Who types only small letters means any, and the first capital says something only in "bxc3" and
+ * the like.
+ */
+function differsInCapitals(typed: string, correct: string): boolean {
+  const [given, wanted] = [typed, correct].map((text) => text.normalize("NFKC"));
+  if (!/\p{Lu}/u.test(given!) || longerWord.test(wanted!)) return false;
+  const [letters, wantedLetters] = [given!, wanted!].map((text) => text.replace(/\P{L}+/gu, ""));
+  const start = /^\p{L}+\d/u.test(wanted!) ? 0 : 1;
+  return (
+    letters!.toLowerCase() === wantedLetters!.toLowerCase() && letters!.slice(start) !== wantedLetters!.slice(start)
+  );
+}
+
+/** Roman numerals are none. */
+const longerWord = /(?<!\p{L})(?![ivx]+(?!\p{L}))\p{L}{3}(?!\d)/iu;
+
+/** Vowel signs may be left out, but others make another word. */
+function hasOtherVowelSigns(typed: string, correct: string): boolean {
+  const [signs, wanted] = [typed, correct].map(signsOfLetters);
+  return signs!.some((own, i) => !!wanted![i]?.length && own.some((sign) => !wanted![i]!.includes(sign)));
+}
+
+/** Without those that only help to read aloud. */
+const signsOfLetters = (text: string): string[][] =>
+  (
+    text
+      .normalize("NFD")
+      .replace(/[\u0591-\u05af\u05bd\u0640\u06d6-\u06ed]/g, "")
+      .match(/\p{L}\p{M}*/gu) ?? []
+  ).map((letter) => [...letter].slice(1));
 
 /** Each misspelt word gives way to that of the card at the same place. */
 function withoutSlips(typed: string, correct: string): string {
@@ -56,7 +96,9 @@ export interface DiffPart {
 /** From the typed answer to the correct one, for reading: letters that agree by chance don't break up what differs. */
 export function diffAnswers(typed: string, correct: string): DiffPart[] {
   const [from, to] = [charactersOf(typed), charactersOf(correct)];
-  const comparator = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
+  const areCapitalsWrong = differsInCapitals(typed, correct);
+  const asCompared = (sign: string) => (areCapitalsWrong ? sign : sign.toLowerCase());
+  const comparator = (one: string, other: string) => asCompared(one) === asCompared(other);
   const parts = diffArrays(from, to, { comparator }).map(({ added, removed, value }): DiffPart => {
     const text = value.join("");
     return added || removed ? { text, kind: added ? "missing" : "extra" } : { text };
