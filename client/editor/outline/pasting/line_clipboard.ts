@@ -18,6 +18,7 @@ import { copiedImages } from "../../line/needs.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { LineMoves } from "../editing/line_moves.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
+import { writeAllEdits } from "../notes/write_queue.ts";
 import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import { ListPositions } from "../tree/list_positions.ts";
 import { type CopyReading, copiedAlong, copiedLine, copiedWithAllBelow, withoutUnseen } from "./copied_below.ts";
@@ -246,6 +247,8 @@ export class LineClipboard {
   private async copyAgainWith(unread: readonly string[], copy: (data: DataTransfer) => void): Promise<void> {
     const copiedSince = untilNextCopy();
     await holdingKeys(async () => {
+      // The words of a table are read from its notes. Without those that were typed last, its copy would have them emptied.
+      await writeAllEdits();
       // What the first event has got reaches the clipboard when that is over.
       await Promise.all([this.parts.notes.loadAllBelow(unread), waitOneTick()]);
       if (copiedSince.signal.aborted) return;
