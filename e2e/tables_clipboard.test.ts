@@ -329,8 +329,9 @@ test("cells from a spreadsheet become a table, and a copy of that a table of its
   await paste(page, { "text/html": html, "text/plain": "tea\tprice\ngreen\t3\n\t4" });
   await shown("tea*|price", "green|3", "|4");
   await press(page, "Escape", "Control+ArrowDown", "ArrowDown", "Shift+ArrowUp", "Shift+ArrowUp");
-  const copied = await copy();
-  expect(copied["text/plain"]).toBe("tea\tprice\ngreen\t3\n\t4");
+  let copied: Record<string, string> = {};
+  // Keys wait while the table is settling. A copy that comes from no keyboard does not.
+  await expect.poll(async () => (copied = await copy())["text/plain"]).toBe("tea\tprice\ngreen\t3\n\t4");
   await writeDocument(page, "More prices", "");
   await paste(page, copied);
   await shown("tea*|price", "green|3", "|4");
@@ -344,6 +345,28 @@ test("cells from a spreadsheet become a table, and a copy of that a table of its
   await paste(page, copied);
   await shown("tea*|price", "green|3", "|4");
   await page.locator(".outline-table-cell .mark-bold", { hasText: "3" }).waitFor();
+});
+
+test("a table whose cells were emptied after it was copied is pasted as it was", async () => {
+  await beginTable("Runs");
+  await press(
+    page,
+    "first",
+    "Tab",
+    "5",
+    "Escape",
+    "Control+ArrowDown",
+    "ArrowDown",
+    "Control+a",
+    "Control+a",
+    "Control+c",
+  );
+  await page.locator(".outline-table-cell", { hasText: "first" }).click();
+  await press(page, "Escape", "Delete", "ArrowRight", "Delete");
+  await expect.poll(async () => (await cells())[1]!.replaceAll("*", "")).toBe("||");
+  await writeDocument(page, "Former runs", "");
+  await press(page, "Control+v");
+  await expect.poll(async () => (await cells())[1]!.replaceAll("*", "")).toBe("first|5|");
 });
 
 test("a list of names becomes the names of rows, and none in the midst of a name", async () => {

@@ -88,8 +88,8 @@ export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<voi
   await addFootnotes(zib, kind.footnotes ?? [], naming);
 }
 
-/** As texts alone it would have no cards, and columns of no kind. */
-async function makeTable(zib: ZibObject, rows: readonly TableRowText[], kind: LineKind): Promise<void> {
+/** Of a note without text. As texts alone it would have no cards, and columns of no kind. */
+export async function makeTable(zib: ZibObject, rows: readonly TableRowText[], kind: LineKind): Promise<void> {
   const original = await getZibCollection(zib.owner).findOneAsync(kind.tableId ?? "");
   const texts = await settleRows(rows, { knowledgeBaseId: zib.owner });
   if (!original?.isTableView() || !(await copyTableInto(zib, original, texts))) {
@@ -115,7 +115,7 @@ async function tagCopy(zib: ZibObject, tag: ZibObject, aliasId: string | undefin
 }
 
 /** The same for the cells of a table. */
-export async function settleRows(rows: readonly TableRowText[], naming: Naming): Promise<TableRowText[]> {
+async function settleRows(rows: readonly TableRowText[], naming: Naming): Promise<TableRowText[]> {
   const settled: TableRowText[] = [];
   for (const row of rows) {
     const cells: RichText[] = [];

@@ -1,6 +1,6 @@
 import { bringFiles, linesFromElsewhere } from "#client/editor/clipboard/foreign_lines.ts";
 import type { HtmlTable } from "#client/editor/clipboard/html/html_tables.ts";
-import { settleRows } from "#client/editor/clipboard/line_writing.ts";
+import { makeTable } from "#client/editor/clipboard/line_writing.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { keepWebImagesOfTable } from "#client/editor/images/web_images.ts";
@@ -9,15 +9,9 @@ import type { LinePaste } from "#client/editor/line/line_inputs.ts";
 import { makeBelowLine } from "#client/editor/outline/editing/portal_lines.ts";
 import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
 import { COPIED_TABLE, readCopied } from "#client/editor/outline/pasting/line_clipboard.ts";
-import {
-  createBlankTable,
-  createSimpleTableFromRows,
-  createTableOfTag,
-  type TableRowText,
-} from "#client/model/tables/new_tables.ts";
-import { duplicateTable } from "#client/model/tables/table_copies.ts";
+import { createBlankTable, createTableOfTag, type TableRowText } from "#client/model/tables/new_tables.ts";
 import { getTableData, loadTableData, rowsOfTable } from "#client/model/tables/table_data.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -55,12 +49,8 @@ export async function insertPastedTable(
   const table = (await copiedRows(entries[COPIED_TABLE], knowledgeBaseId)) ?? rows;
   await controller.notes.findNamed(namesIn([{ key: [], kind: { table }, children: [] }]));
   await insert(new CommandLookup(controller), async (parent, position) => {
-    const original = await getZibCollection(parent.owner).findOneAsync(copiedId);
-    const isThere = original?.isTableView() === true;
-    const made = await (isThere
-      ? duplicateTable(original, "contents")
-      : createSimpleTableFromRows(await settleRows(table, { knowledgeBaseId }), knowledgeBaseId));
-    await made.setParent(parent, position);
+    const made = await createChildZib(parent, {}, position);
+    await makeTable(made, table, { tableId: copiedId });
     void keepWebImagesOfTable(made);
     return made;
   });
