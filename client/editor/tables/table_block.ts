@@ -405,7 +405,7 @@ export class TableBlock implements OutlineBlock {
     }
     this.hold(true);
     const { place } = focus;
-    this.keys.noteMove(place);
+    this.keys.way.come(focus.isColumn ? undefined : place);
     if (view.keptRow !== place.rowId) {
       view.keptRow = place.rowId;
       if (!view.cellAt(place)) view.drawRows();
@@ -440,7 +440,7 @@ export class TableBlock implements OutlineBlock {
     // The name of a column may stay in sight above rows far below.
     if (hasMoved && focus.isColumn) this.bringAcross(place);
     else if (hasMoved) this.bringIntoView(place);
-    const columnId = focus.goesOnBelow ? this.keys.firstColumnTyped(place) : place.columnId;
+    const columnId = focus.goesOnBelow ? this.keys.way.columnBegun(place) : place.columnId;
     view.placeTyping({ ...place, columnId }, focus.goesOnBelow);
     view.nameTyping({ ...place, columnId }, !focus.isColumn && !focus.goesOnBelow);
   }

@@ -145,6 +145,11 @@ export class TableNotes {
     return missing.length > 0;
   }
 
+  /** All that stands in it is in memory already. */
+  noteNewRow(rowId: string): void {
+    this.loadedRows.add(rowId);
+  }
+
   /** Cells of other rows look empty, though they may hold texts. */
   hasCellsOf(rowIds: readonly string[]): boolean {
     return rowIds.every((id) => this.loadedRows.has(id) || id === this.data?.tag._id);

@@ -167,7 +167,9 @@ export class TableEdits {
       const release = block.notes.table && holdRows(block.notes.table);
       try {
         const [row] = (await this.write("addTableRow", (table) => this.addMatchingRows(table, index))) ?? [];
-        if (row) block.select({ rowId: row._id, columnId: columnId ?? block.notes.grid.columns[0]! });
+        if (!row) return;
+        block.notes.noteNewRow(row._id);
+        block.select({ rowId: row._id, columnId: columnId ?? block.notes.grid.columns[0]! });
       } finally {
         release?.();
       }

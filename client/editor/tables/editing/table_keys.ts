@@ -1,13 +1,12 @@
-import { dequal } from "dequal";
 import { commandKeys } from "#client/editor/outline/needs.ts";
 import { waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
-import type { RichText } from "#client/records/rich_text.ts";
 import { pressInTurn } from "#client/ui/focus/held_keys.ts";
 import { isSign, letterOfKey } from "#client/ui/focus/key_letter.ts";
-import { type CellPlace, isSamePlace, nextInOrder, stepFrom } from "../cell_places.ts";
+import { type CellPlace, stepFrom } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isTyped } from "../view/cell_drawing.ts";
+import { type Lead, RowWay } from "./row_way.ts";
 
 const steps: Readonly<Record<string, readonly [down: number, right: number]>> = {
   ArrowUp: [-1, 0],
@@ -18,17 +17,11 @@ const steps: Readonly<Record<string, readonly [down: number, right: number]>> = 
 
 /** The keys of a spreadsheet. Each function answers whether the key is dealt with. */
 export class TableKeys {
-  /**
-   * Where Tab has led in a row, the column from which it came, and the first one where a value was written on the way: Enter goes back
-   * there, as in a spreadsheet. `isTicked`: by a blank, just now.
-   */
-  private tabbed:
-    | { to: CellPlace; fromColumn: string; writtenColumn: string | undefined; isTicked?: boolean }
-    | undefined;
-  /** What stood in the cell of the user when they came there. */
-  private found: { place: CellPlace; text: RichText } | undefined;
+  readonly way: RowWay;
 
-  constructor(private readonly block: TableBlock) {}
+  constructor(private readonly block: TableBlock) {
+    this.way = new RowWay(block.notes);
+  }
 
   /** While cells are selected. */
   onSelection(event: KeyboardEvent): boolean {
@@ -58,15 +51,14 @@ export class TableKeys {
       if (focus.goesOnBelow) block.select(place);
       void block.edits.clear();
     } else if (key === "Enter" && shiftKey) return this.move(place, [-1, 0], false);
-    else if (key === "Enter" && focus.goesOnBelow) this.addRowBehind(place, this.firstColumnTyped(place));
-    // Below the last row, only who types whole rows wants another one.
-    else if (key === "Enter" && this.isBoxDone(place))
-      this.goDown(place, this.firstColumnTyped(place) !== place.columnId);
-    else if (key === "Enter" || key === "F2") {
-      if (focus.isColumn) block.edits.openColumn(place.columnId);
-      else block.edits.open(place);
-    } else if (key === " " && block.edits.toggleSelected()) this.noteTicked(place);
-    else if (isSign(key) && focus.goesOnBelow) this.goOnBelow(event);
+    else if ((key === "Enter" || key === "F2") && focus.isColumn) block.edits.openColumn(place.columnId);
+    else if (key === "Enter") this.lead(place, this.way.enter(place, focus.goesOnBelow));
+    else if (key === "F2") this.lead(place, "open");
+    else if (key === " " && block.edits.toggleSelected()) {
+      // The blank is meant for this box still.
+      if (focus.goesOnBelow) block.select(place);
+      this.way.noteTick(place);
+    } else if (isSign(key) && focus.goesOnBelow) this.goOnBelow(event);
     else if (isSign(key)) return this.replace(place, key);
     else return false;
     return true;
@@ -127,89 +119,30 @@ export class TableKeys {
 
   /** Tab behind the last cell makes a row. */
   goOn(place: CellPlace, direction: 1 | -1): boolean {
-    const { block } = this;
-    const next = nextInOrder(block.notes.grid, place, direction);
-    const isInRow = next?.rowId === place.rowId;
-    const written = this.isWritten(place) ? place.columnId : undefined;
-    this.tabbed = isInRow
-      ? {
-          to: next,
-          // Who goes back to correct a value is in the same row still.
-          fromColumn: this.firstOf(this.firstColumnTyped(place), next.columnId)!,
-          writtenColumn: this.firstOf(written, this.tabbed?.writtenColumn),
-        }
-      : undefined;
-    if (next) block.select(next);
-    else if (direction > 0 && !block.readOnly) this.addRowBehind(place);
+    this.lead(place, this.way.tab(place, direction, this.block.edits.isWriting));
     return true;
   }
 
-  /** Who has gone elsewhere begins anew, also when they come back. */
-  noteMove(place: CellPlace): void {
-    if (this.tabbed && !isSamePlace(this.tabbed.to, place)) this.tabbed = undefined;
-    const { notes } = this.block;
-    // Far down, a cell looks empty until it is read.
-    if (!isSamePlace(this.found?.place, place) && notes.hasCellsOf([place.rowId]))
-      this.found = { place, text: notes.textOf(place) };
-  }
-
-  /** Since the user has come there. What was chosen may still be on its way. */
-  private isWritten(place: CellPlace): boolean {
-    const { edits, notes } = this.block;
-    return edits.isWriting || (isSamePlace(this.found?.place, place) && !dequal(this.found!.text, notes.textOf(place)));
-  }
-
-  private noteTicked(place: CellPlace): void {
-    const writtenColumn = this.firstOf(place.columnId, this.tabbed?.writtenColumn);
-    this.tabbed = { to: place, fromColumn: this.firstColumnTyped(place), writtenColumn, isTicked: true };
-  }
-
-  /**
-   * Enter would take the tick away that a blank has just set, or set one in a row that somebody types by Tab and Enter. Who goes from
-   * box to box ticks them by it.
-   */
-  private isBoxDone(place: CellPlace): boolean {
-    const { isTicked = false, writtenColumn } = this.tabbed ?? {};
-    const isBox = (columnId: string) => columnKindOf(this.block.notes.typeOf({ ...place, columnId })).content === "box";
-    return isTicked || (writtenColumn !== undefined && !isBox(writtenColumn) && isBox(place.columnId));
-  }
-
-  private firstOf(...columnIds: readonly (string | undefined)[]): string | undefined {
-    return this.block.notes.grid.columns.find((id) => columnIds.includes(id));
-  }
-
-  /** In which somebody has begun who goes through a row by Tab. */
-  firstColumnTyped(place: CellPlace): string {
-    return this.tabbed && isSamePlace(this.tabbed.to, place) ? this.tabbed.fromColumn : place.columnId;
-  }
-
-  /**
-   * Below the last name comes another row: the next name would take the place of this one. Below other values it comes with the next
-   * one: who has filled a column to its end wants no more rows.
-   */
-  goDown(place: CellPlace, isFilled = this.block.notes.textOf(place).length > 0): void {
-    const { block } = this;
-    const { notes } = block;
-    const { grid } = notes;
-    const columnId = this.firstColumnTyped(place);
-    const below = stepFrom(grid, place, 1, 0);
-    const begun = below && { ...below, columnId };
-    // Who fills in a column beside names that are there goes on in it, and who corrects several values of each row in the first of them.
-    const corrected = below && { ...below, columnId: this.firstOf(place.columnId, this.tabbed?.writtenColumn)! };
-    const next = begun && notes.isFree(begun) ? begun : corrected;
-    const isLast = !below && isFilled;
-    if (isLast && columnId === grid.columns[0]) this.addRowBehind(place);
-    else block.select(next ?? place, undefined, { goesOnBelow: isLast });
+  /** Behind a value. */
+  goDown(place: CellPlace, isFilled?: boolean): void {
+    this.lead(place, this.way.down(place, isFilled));
   }
 
   /** What was pressed or pasted comes into a new row, in the column where this one was begun. */
   goOnBelow(input: KeyboardEvent | DataTransfer): void {
     const { place } = this.block.focus!;
-    this.addRowBehind(place, this.firstColumnTyped(place));
+    this.lead(place, this.way.enter(place, true));
     pressInTurn([input]);
   }
 
-  private addRowBehind(place: CellPlace, inColumn?: string): void {
+  private lead(from: CellPlace, lead: Lead | undefined): void {
+    const { block } = this;
+    if (lead === "open") block.edits.open(from);
+    else if (lead && "to" in lead) block.select(lead.to, undefined, lead);
+    else if (lead && !block.readOnly) this.addRowBehind(from, lead.newRowIn);
+  }
+
+  private addRowBehind(place: CellPlace, inColumn: string): void {
     const { block } = this;
     // An accent can't be held until the row is there. It must not come into this text.
     block.select(place);
