@@ -41,6 +41,19 @@ export async function moveReferences(
   }
 }
 
+/** What names the second Zib in the texts of the first ones names the third. A name that it shows there goes along. */
+export async function leadReferences(referring: readonly ZibObject[], from: ZibObject, to: ZibObject): Promise<void> {
+  const textsOf = ({ key, value }: ZibObject) => [...(key ?? []), ...(value ?? [])];
+  const references = RichTextStore.getZibAndAliasIdsFromRichText(referring.flatMap(textsOf));
+  const shown = new Set(references.flatMap(({ _id, aliasId }) => (_id === from._id && aliasId) || []));
+  const aliases = from.getAliases().filter(({ aliasId }) => shown.has(aliasId));
+  if (aliases.length > 0) await to.setAliases([...to.getAliases(), ...aliases]);
+  const remap = (text: RichText) => RichTextStore.replaceZibWithOtherZib(text, from._id, undefined, to._id);
+  for (const zib of referring) {
+    await zib.update({ ...(zib.key && { [KEY]: remap(zib.key) }), ...(zib.value && { [VALUE]: remap(zib.value) }) });
+  }
+}
+
 /** The survivor's own texts would lead to itself, and say all of its words there. */
 async function nameInWords(survivor: ZibObject, mergedIds: ReadonlySet<string>): Promise<void> {
   // Names within their names, too.

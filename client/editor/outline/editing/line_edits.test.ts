@@ -172,6 +172,24 @@ test("a question that goes into the line above takes its answers along, as it wa
   expect(await joinedInto("c", "b")).toEqual(["c", false, "front"]);
 });
 
+test("what named a line names it again when it is parted from the one above, as it did: who had named that one, too, stays", async () => {
+  const { aliasId } = (await zib("c").getOrCreateAliasWithText(["third"]))!;
+  const naming = (...ids: string[]) => ({ key: ids.map((_id) => ({ i: "q" as const, _id })) });
+  await zib("doc").updateZibProperties({ key: [{ i: "q", _id: "c", aliasId }], value: naming("c").key });
+  await zib("a").updateZibProperties(naming("b", "c"));
+  await shown();
+  outline.focusOnChild("doc", "c", 0);
+  outline.mergeOnBackspace(-1);
+  outline.onPressedEnter();
+  await outline.writes.whenIdle();
+  const parted = outline.focus.focusedZibId!;
+  expect(zib(parted).getAliasById(aliasId)?.alias).toEqual(["third"]);
+  expect([zib("doc"), zib("a")].map((line) => line.zibsBeingReferencedIds())).toEqual([
+    [parted, parted],
+    ["b", "b"],
+  ]);
+});
+
 test("only in a folder is every new line a document", async () => {
   await zib("a").setIsDocument(true);
   const newLine = async () => {

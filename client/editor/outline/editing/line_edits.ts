@@ -33,8 +33,8 @@ export interface InsertOptions {
   alongWith?: () => Promise<unknown>;
   /** The line in which its text stood until now. */
   cutFrom?: EditorTreeNode;
-  /** A card that had gone into that line, and comes back in this one. */
-  formerCard?: string;
+  /** A line that had gone into that one, and comes back in this one. */
+  former?: JoinedLine;
 }
 
 export interface RemoveOptions {
@@ -44,34 +44,41 @@ export interface RemoveOptions {
   onlyHere?: boolean;
 }
 
-/** A card that Backspace has written into the back of another one. A line has one delimiter, so only words are left of it. */
-interface JoinedCard {
+/** A line that Backspace has written into another one, where Enter may part both again. */
+interface JoinedLine {
   zibId: string;
   intoId: string;
-  text: LineText;
+  /** What stands of it there. */
   words: RichText;
+  /** Of a card in the back of another one: a line has one delimiter, so only words are left of it. */
+  card?: LineText;
+  /** Notes that named it, and not the other line. Nothing when both couldn't be joined. */
+  namedBy: Promise<readonly string[] | undefined>;
 }
 
 /** Making lines, splitting and joining them. On screen when a function returns, written when its promise resolves. */
 export class LineEdits {
-  private readonly joinedCards: JoinedCard[] = [];
+  private readonly joinedLines: JoinedLine[] = [];
 
   constructor(private readonly parts: OutlineParts) {}
 
   insertZib(parent: EditorTreeNode, index: number, name: string, options: InsertOptions = {}): EditorTreeNode {
     const { notes, tree, writes } = this.parts;
-    const { text = { key: [] }, like, isCardItem, alongWith, cutFrom, formerCard } = options;
+    const { text = { key: [] }, like, isCardItem, alongWith, cutFrom, former } = options;
     const takesWords = richTextOfLine(text).length > 0;
     const zibId = notes.draft(text, { like: like?.zibId, asChild: like === parent, takesWords, isCardItem });
     const node = tree.makeNode(zibId, EditorNodeType.ZIB, parent);
     tree.insert([node], parent, index);
     const place = placeOf(node);
+    const formerCard = former?.card === text ? former.zibId : undefined;
     void writes.add(name, async () => {
       await alongWith?.();
       await notes.create(zibId, place);
       // A former card has sides of its own.
       if (cutFrom) await notes.moveCards(cutFrom.zibId, zibId, !formerCard);
       if (formerCard) await notes.moveCards(formerCard, zibId, true, []);
+      const namedBy = await former?.namedBy;
+      if (namedBy?.length) await notes.leadReferences(namedBy, former!.intoId, zibId);
     });
     return node;
   }
@@ -191,19 +198,25 @@ export class LineEdits {
       focus.focusOn(waiting, 0);
       return;
     }
-    const card = this.joinedCards.findLast(({ intoId, words }) => intoId === node.zibId && equals(words, after));
+    const former = this.joinedInto(node, after);
     if (split && start < length) texts.edit(node.zibId, before);
     const isAsChild = isTitle || node.childrenNodes.length > 0;
     const parent = isAsChild ? node : node.parentNode!;
     const index = isAsChild ? 0 : node.nodePositionAmongstSiblings + 1;
     const created = this.insertZib(parent, index, "pressEnter", {
-      text: card?.text ?? lineTextOf(after),
+      text: former?.card ?? lineTextOf(after),
       like: isTitle ? undefined : node,
       alongWith: texts.writeOfNow(node.zibId),
       cutFrom: node,
-      formerCard: card?.zibId,
+      former,
     });
     focus.focusOn(created, 0);
+  }
+
+  /** The line of which these words stood until they were joined with this one. */
+  private joinedInto({ zibId }: EditorTreeNode, text: RichText): JoinedLine | undefined {
+    if (text.length === 0) return undefined;
+    return this.joinedLines.findLast(({ intoId, words }) => intoId === zibId && equals(words, text));
   }
 
   /**
@@ -310,7 +323,8 @@ export class LineEdits {
         await notes.moveCards(node.zibId, waiting.zibId);
       });
     }
-    const options = { text: lineTextOf(answer), isCardItem: true, alongWith, cutFrom: node };
+    const former = this.joinedInto(node, answer);
+    const options = { text: lineTextOf(answer), isCardItem: true, alongWith, cutFrom: node, former };
     focus.focusOn(waiting ?? this.insertZib(node, 0, name, options), 0);
     if (isCollapsed) sync.recheck([node]);
   }
@@ -428,8 +442,6 @@ export class LineEdits {
     const first = richTextOfLine(this.isOnlyAnswer(lower, upper) ? { ...textBefore, value: [] } : textBefore);
     const joint = lengthOfText(first);
     const text = joinTexts(first, added);
-    if (added.value && lineTextOf(first).value)
-      this.joinedCards.push({ zibId: lower.zibId, intoId: upper.zibId, text: added, words: text.slice(first.length) });
     texts.edit(upper.zibId, text);
     const writeText = texts.writeOfNow(upper.zibId);
     const isHidden = notes.isClosed(upper.zibId, upper.portalId) && children.length > 0;
@@ -442,8 +454,16 @@ export class LineEdits {
       await notes.move(childIds, lower, place);
       if (isHidden) await notes.setCollapsed([upper.zibId], upper.portalId, false);
       if (newIds.size > 0) await notes.renameClozes(lower.zibId, added, newIds);
-      await notes.merge(lower.zibId, upper.zibId, textBefore, takesAnswers);
+      const namedBy = await notes.merge(lower.zibId, upper.zibId, textBefore, takesAnswers);
       await this.parts.afterTaking?.();
+      return namedBy;
+    });
+    this.joinedLines.push({
+      zibId: lower.zibId,
+      intoId: upper.zibId,
+      words: text.slice(first.length),
+      card: added.value && lineTextOf(first).value && added,
+      namedBy: written,
     });
     focus.focusOn(upper, joint);
     tree.patch(() => {

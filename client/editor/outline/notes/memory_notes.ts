@@ -268,12 +268,15 @@ export class MemoryNotes implements NotesPort {
     }
   }
 
-  async merge(id: string, intoId: string): Promise<void> {
+  async merge(id: string, intoId: string): Promise<[]> {
     const at = this.childrenOf(intoId).indexOf(id);
     const afterId = at < 0 ? this.childrenOf(intoId).at(-1) : this.childrenOf(intoId)[at - 1];
     await this.move([...this.childrenOf(id)], { portalId: id }, { portalId: intoId, parentId: intoId, afterId });
     await this.remove([id]);
+    return [];
   }
+
+  async leadReferences(): Promise<void> {}
 
   async moveCards(): Promise<void> {}
 

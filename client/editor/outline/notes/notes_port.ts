@@ -271,9 +271,11 @@ export interface NotesPort {
   removeFromPortal(zibIds: readonly string[], portalId: string): Promise<void>;
   /**
    * Moves to the second Zib what hangs on the first (children, tags, references, cards), and removes the first. `hasTakenAnswers`: the
-   * answers of the first stand below the second already.
+   * answers of the first stand below the second already. Answers which notes named the first one and not the second.
    */
-  merge(zibId: string, intoId: string, textBefore?: LineText, hasTakenAnswers?: boolean): Promise<void>;
+  merge(zibId: string, intoId: string, textBefore?: LineText, hasTakenAnswers?: boolean): Promise<readonly string[]>;
+  /** What names the second Zib in these notes names the third from now on, and reads as before. */
+  leadReferences(zibIds: readonly string[], fromId: string, toId: string): Promise<void>;
   /** The text with other ids for some clozes, whose cards follow. */
   renameClozes(zibId: string, text: LineText, newIds: ReadonlyMap<string, string>): Promise<void>;
   /** Words have gone from the first line to the second, which both have their texts. See `cardUpkeep`. */

@@ -1,6 +1,7 @@
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { isPage, isSearchPortal, keepAsPage, showsSearchResults } from "#client/model/documents/where_shown.ts";
 import { isUnmergeableByTags } from "#client/model/merging/known_duplicates.ts";
+import { leadReferences } from "#client/model/merging/moved_references.ts";
 import { askToUnshare } from "#client/model/moves/ask_to_unshare.ts";
 import { keepCopiedDrawings, withStrokes } from "#client/model/payloads/copied_drawings.ts";
 import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
@@ -854,13 +855,26 @@ export class ZibNotes implements NotesPort {
   }
 
   /** The line that stays also stays what it is: text does not become a heading, and an open to-do is not done. */
-  async merge(zibId: string, intoId: string, textBefore?: LineText, hasTakenAnswers?: boolean): Promise<void> {
+  async merge(
+    zibId: string,
+    intoId: string,
+    textBefore?: LineText,
+    hasTakenAnswers?: boolean,
+  ): Promise<readonly string[]> {
     const [zib, into] = await this.collection.findManyAsync([zibId, intoId]);
-    if (!zib || !into) return;
+    if (!zib || !into) return [];
+    const namedBy = new Set(await zib.referencedZibIdsAsync());
+    for (const id of await into.referencedZibIdsAsync()) namedBy.delete(id);
     // A question is no answer to itself.
     const codes = zib.parent === intoId ? [...formatPowerups, MultiLineCard] : formatPowerups;
     for (const code of codes) if (zib.hasPowerup(code)) await zib.removePowerupByCode(code);
     await into.mergeAll([zib], { askAboutValues: false, textBefore, hasTakenAnswers });
+    return [...namedBy];
+  }
+
+  async leadReferences(zibIds: readonly string[], fromId: string, toId: string): Promise<void> {
+    const [from, to] = await this.collection.findManyAsync([fromId, toId]);
+    if (from && to) await leadReferences(await this.collection.findManyAsync([...zibIds]), from, to);
   }
 
   async renameClozes(zibId: string, text: LineText, newIds: ReadonlyMap<string, string>): Promise<void> {
