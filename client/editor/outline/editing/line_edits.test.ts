@@ -190,6 +190,29 @@ test("what named a line names it again when it is parted from the one above, as 
   ]);
 });
 
+test("Enter behind a paragraph leads past its footnotes, and Backspace back, also where other lines stand among them", async () => {
+  await zib("c").updateZibProperties({ key: ["Footnote"] });
+  await outline.notes.tag(["a1"], "c");
+  await shown();
+  const newLine = (words: string[]) => {
+    outline.focusOnChild("doc", "a");
+    outline.onPressedEnter();
+    outline.texts.edit(outline.focus.focusedZibId!, words);
+    return shown();
+  };
+  const back = () => {
+    outline.focusOnChild("doc", outline.focus.focusedZibId!, 0);
+    outline.mergeOnBackspace(-1);
+    return shown();
+  };
+  expect([await newLine([]), await back()]).toEqual(["a\n  a1\n|\nb\nFootnote", "a|\n  a1\nb\nFootnote"]);
+  expect([await newLine(["next"]), await back()]).toEqual(["a\n  a1\nnext|\nb\nFootnote", "a|\n  a1\nb\nFootnote"]);
+  expect(outline.texts.richTextOf("a")).toEqual(["a", "next"]);
+  await createChildZib(zib("a"), { key: ["point"] });
+  await shown();
+  expect(await newLine([])).toBe("a\n  |\n  a1\n  point\nb\nFootnote");
+});
+
 test("only in a folder is every new line a document", async () => {
   await zib("a").setIsDocument(true);
   const newLine = async () => {

@@ -4,6 +4,7 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
+import { FOOTNOTE } from "../../clipboard/line_kind.ts";
 import { namesIn } from "../../clipboard/unsettled_text.ts";
 import { withFreeLatexClozes } from "../../formulas/latex_clozes.ts";
 import { linearEditorTextToRichText } from "../../line/items/conversion.ts";
@@ -200,7 +201,7 @@ export class LineEdits {
     }
     const former = this.joinedInto(node, after);
     if (split && start < length) texts.edit(node.zibId, before);
-    const isAsChild = isTitle || node.childrenNodes.length > 0;
+    const isAsChild = this.goesOnBelow(node);
     const parent = isAsChild ? node : node.parentNode!;
     const index = isAsChild ? 0 : node.nodePositionAmongstSiblings + 1;
     const created = this.insertZib(parent, index, "pressEnter", {
@@ -211,6 +212,21 @@ export class LineEdits {
       former,
     });
     focus.focusOn(created, 0);
+  }
+
+  /** Whether the next line belongs below this one, as it does where others stand there. Footnotes are no part of the text. */
+  goesOnBelow(node: EditorTreeNode): boolean {
+    const { notes, tree } = this.parts;
+    const isFootnote = ({ zibId, portalId }: EditorTreeNode) =>
+      notes.look(zibId, portalId).tags?.some(({ name }) => name === FOOTNOTE) === true;
+    return node === tree.root || node.childrenNodes.some((child) => !isFootnote(child));
+  }
+
+  /** The line before, where only its footnotes stand between. Enter leads past them, so Backspace has to lead back. */
+  private lineAboveFootnotes(node: EditorTreeNode): EditorTreeNode | undefined {
+    const before = node.parentNode?.childrenNodes[node.nodePositionAmongstSiblings - 1];
+    const isLine = before?.nodeType === EditorNodeType.ZIB && before.childrenNodes.length > 0;
+    return isLine && !this.goesOnBelow(before) ? before : undefined;
   }
 
   /** The line of which these words stood until they were joined with this one. */
@@ -229,7 +245,8 @@ export class LineEdits {
     ask: (line: EditorTreeNode, options?: RemoveOptions) => void,
   ): boolean {
     const { focus, notes, tree, texts } = this.parts;
-    const neighbour = tree.getNodeAtZibIndexOffset(node.zibId, node.portalId, offset);
+    const neighbour =
+      (offset < 0 && this.lineAboveFootnotes(node)) || tree.getNodeAtZibIndexOffset(node.zibId, node.portalId, offset);
     if (!neighbour || node === tree.root) return false;
     texts.endTyping();
     const [upper, lower] = offset < 0 ? [neighbour, node] : [node, neighbour];
@@ -356,7 +373,7 @@ export class LineEdits {
     // The portals around backlinks are stored nowhere: they would come back.
     if (!first?.parentNode || !notes.exists(first.parentNode.zibId)) return;
     texts.endTyping();
-    const above = focus.nextLine(first, -1);
+    const above = this.lineAboveFootnotes(first) ?? focus.nextLine(first, -1);
     const { parentNode, portalId } = first;
     const ids = nodes.map((node) => node.zibId);
     const isWholeColumn =

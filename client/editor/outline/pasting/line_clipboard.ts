@@ -233,9 +233,9 @@ export class LineClipboard {
   }
 
   placeAfter(target: EditorTreeNode): { parent: EditorTreeNode; index: number } {
-    const { focus, tree } = this.parts;
+    const { edits, focus, tree } = this.parts;
     // A selected line stands for all below it.
-    const isAsChild = target === tree.root || (target.childrenNodes.length > 0 && focus.selectedNodes.length === 0);
+    const isAsChild = target === tree.root || (edits.goesOnBelow(target) && focus.selectedNodes.length === 0);
     if (isAsChild) return { parent: target, index: 0 };
     return { parent: target.parentNode!, index: target.nodePositionAmongstSiblings + 1 };
   }
