@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -83,4 +83,22 @@ test("a picture below a highlight, and what was made of the mark itself, go only
   await Cards(pdf.owner).insert({ zibId: gap._id, cardType: "c1", h: [{ date: 3, score: RepetitionScore.GOOD }] });
   await reworded.update({ key: ["takes in air"] });
   expect(await lost()).toEqual([1, 2, 1, 1, 1]);
+});
+
+test("a mark goes without a question, unless a quotation leads to its page by it", async () => {
+  await openModel(server);
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
+  const ask = vi.spyOn(await import("#client/ui/popups/confirm_user.tsx"), "confirmUser").mockResolvedValue(false);
+  const { confirmDeletion } = await import("./highlight_popup_actions.ts");
+  const { createHighlightOnPDFZib } = await import("./highlight_zibs.ts");
+  const pdf = await createZib(currentKnowledgeBaseId(), { key: ["The heart"] });
+  const rect = { x1: 0, y1: 0, x2: 10, y2: 10, width: 600, height: 800 };
+  const position = { boundingRect: rect, rects: [], pageNumber: 1 };
+  const mark = await createHighlightOnPDFZib(pdf, { content: { text: "valve" }, position });
+  expect([await confirmDeletion(mark), ask.mock.calls]).toEqual([true, []]);
+  await createZib(pdf.owner, { key: ["A valve opens. ", { i: "q", _id: mark._id, pin: true }] });
+  expect(await confirmDeletion(mark)).toBe(false);
+  expect(ask).toHaveBeenCalledWith("Delete this highlight?", { hint: "Referred to by “A valve opens.”." });
+  ask.mockRestore();
 });

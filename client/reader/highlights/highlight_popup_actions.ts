@@ -1,6 +1,6 @@
 import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
-import { numLinesBelow } from "#client/editor/outline/notes/removal_question.ts";
+import { numLinesBelow, whoMisses } from "#client/editor/outline/notes/removal_question.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { drawnOn } from "#client/model/merging/known_duplicates.ts";
 import { toStringAsync, toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
@@ -103,25 +103,30 @@ async function placeElsewhere(highlight: ZibObject): Promise<ZibObject | undefin
 export async function confirmDeletion({ _id, owner }: ZibObject): Promise<boolean> {
   const highlight = await getZibCollection(owner).findOneAsync(_id);
   const place = highlight && (await placeElsewhere(highlight));
-  if (!place) return confirmLosing(await countLost({ _id, owner }));
+  const count = place ? await countNotes(highlight) : await countLost({ _id, owner });
+  // Quotations lead to their page by it.
+  const hint = highlight && (await whoMisses(highlight)).join(" ");
+  if (!place) return confirmLosing(count, hint);
   const title = await toStringAsync(place.key, { knowledgeBaseId: owner, excludeImages: true });
-  const count = await countNotes(highlight);
   const text =
     count === 0
       ? "This highlight also stands in “{{title}}”. Delete it there, too?"
       : count === 1
         ? "This highlight also stands in “{{title}}”, with 1 note below it. Delete it there, too?"
         : "This highlight also stands in “{{title}}”, with {{count, number}} notes below it. Delete it there, too?";
-  return confirmUser(translate(text, { title, count }));
+  return confirmUser(translate(text, { title, count }), { hint });
 }
 
-export async function confirmLosing(notesCount: number): Promise<boolean> {
-  if (notesCount === 0) return true;
+/** `hint`: who else would miss it. */
+export async function confirmLosing(notesCount: number, hint?: string): Promise<boolean> {
+  if (notesCount === 0 && !hint) return true;
   const text =
-    notesCount === 1
-      ? "This highlight has {{notesCount,number}} note. Are you sure you want to delete it?"
-      : "This highlight has {{notesCount,number}} notes. Are you sure you want to delete it?";
-  return confirmUser(translate(text, { notesCount }));
+    notesCount === 0
+      ? "Delete this highlight?"
+      : notesCount === 1
+        ? "This highlight has {{notesCount,number}} note. Are you sure you want to delete it?"
+        : "This highlight has {{notesCount,number}} notes. Are you sure you want to delete it?";
+  return confirmUser(translate(text, { notesCount }), { hint });
 }
 
 /** Puts the words of a marked area on the clipboard. They are read on this computer. */

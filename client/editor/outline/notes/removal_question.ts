@@ -2,6 +2,7 @@ import { showsSearchResults } from "#client/model/documents/where_shown.ts";
 import { removalDialogs } from "#client/model/needs.ts";
 import { numbersInSubtrees } from "#client/model/removal/leaving_zibs.ts";
 import { isLargeRemoval, logLargeRemoval } from "#client/model/removal/removal.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -239,6 +240,8 @@ async function describeFiltered(zibs: readonly ZibObject[], rootId: string): Pro
 
 function shortNameOf(zib: ZibObject): string {
   if (isConcealedZib(zib)) return translate("Private note");
-  const name = titleOrUntitled(zib);
+  // A quotation would repeat itself for the mark that it leads to.
+  const seen = richTextToString(zib.key, { knowledgeBaseId: zib.owner, excludeImages: true, pinsAsSeen: true });
+  const name = seen.trim() || titleOrUntitled(zib);
   return name.length > 40 ? `${name.slice(0, 40).trimEnd()}…` : name;
 }
