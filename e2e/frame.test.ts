@@ -4,6 +4,7 @@ import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { reload } from "./reload.ts";
 import { storedTexts } from "./stored_notes.ts";
+import { tablesOn } from "./table_steps.ts";
 import { indentedLines, untilNewDocument } from "./written_notes.ts";
 
 // What every window offers on its console.
@@ -500,6 +501,44 @@ test("what is typed after opening a document goes into its lines, unless the key
     await expect.poll(focusedText, { message: name }).toBe(text);
     await page.keyboard.press("Backspace");
   }
+});
+
+test("what is typed after coming back goes into the lines, though the caret was left in a title or a value", async () => {
+  const page = await application.window();
+  const row = (text: string) => page.locator("aside [data-row]").getByText(text, { exact: true });
+  const shown = (...texts: string[]) =>
+    expect.poll(async () => [await title(page).textContent(), ...(await indentedLines(page))]).toEqual(texts);
+  const openByName = async (name: string) => {
+    await page.keyboard.press("Control+p");
+    await page.keyboard.type(name);
+    await page.getByRole("option", { name }).first().waitFor();
+    await page.keyboard.press("Enter");
+    await expect.poll(() => title(page).textContent()).toBe(name);
+  };
+  await press(page, "Escape", "Control+t");
+  await writeDocument(page, "Ravine", "Fog");
+  await title(page).click();
+  await press(page, "End", "s");
+  await row("Peat").click();
+  await row("Ravines").click();
+  await press(page, " and wolves");
+  await shown("Ravines", "Fog and wolves");
+
+  await tablesOn(() => page).beginTable("Valley");
+  await press(page, "Baron Fisk", "Tab", "alive", "Enter");
+  await openByName("Baron Fisk");
+  await press(page, "owns the quarry");
+  await shown("Baron Fisk", "Column 1→alive", "owns the quarry");
+  await page.locator(".outline-line").getByText("alive").click();
+  await press(page, "End", "!");
+  // Who only loads the window anew goes on there.
+  await reload(page);
+  await page.locator(".outline-text:focus").waitFor();
+  await press(page, "!");
+  await openByName("Ravines");
+  await openByName("Baron Fisk");
+  await press(page, " and a mill");
+  await shown("Baron Fisk", "Column 1→alive!!", "owns the quarry and a mill");
 });
 
 test("a new document is called for in the moment in which a question is answered", async () => {

@@ -18,7 +18,7 @@ import { loadEditor } from "#client/window/documents/lazy_document_view.tsx";
 import { followMergedZibs } from "#client/window/documents/zib_navigation.tsx";
 import { readDeviceLanguage } from "#client/window/language/language_choice.ts";
 import { openLastKnowledgeBase } from "#client/window/open_knowledge_base.ts";
-import { writeInOpened } from "#client/window/panes/pane_carets.ts";
+import { beginToWrite, goToPane, typingAhead } from "#client/window/panes/pane_carets.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { followDueCards } from "#client/window/screen/due_cards_badge.ts";
 import { MountedScreen, mount } from "#client/window/screen/mount.tsx";
@@ -112,7 +112,7 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   keepQuietWhileTyping();
   followDueCards();
   const [{ keepCaretOverReloads }] = await Promise.all([carets, editor]);
-  void writeInOpened(panes.focusedPaneId);
+  void typingAhead(() => goToPane(panes.focusedPaneId, beginToWrite));
   keepCaretOverReloads();
   pressEarlyKeys();
   startApp();

@@ -253,6 +253,14 @@ export class HierarchyEditorTreeController implements OutlineParts {
     };
   }
 
+  /** Also below one. On the page of a field itself, the lines are like any others. */
+  isInField(node: EditorTreeNode): boolean {
+    for (let line = node; line !== this.tree.root; line = line.parentNode!) {
+      if (this.notes.isField?.(line.zibId)) return true;
+    }
+    return false;
+  }
+
   get nodesAsList(): readonly EditorTreeNode[] {
     return this.tree.nodesAsList;
   }

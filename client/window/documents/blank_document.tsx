@@ -36,12 +36,12 @@ export function BlankDocument({ paneId, outline }: BlankDocumentProps): ReactEle
     "BlankDocument",
   );
   useEffect(() => {
-    if (!isBlank) return;
     // Who has just opened it has the caret nowhere yet.
     const beginByKey = (event: KeyboardEvent) => {
       const isMeant = event.target === document.body && panes.focusedPaneId === paneId;
       const isTyped = isTypedSign(event);
       if (event.defaultPrevented || !isMeant || !(isTyped || event.key === "Enter")) return;
+      if (!isBlank && !showsFieldsOnly(outline)) return;
       outline.edits.insertZibAtEnd();
       // A letter goes into the line, which has the caret by now.
       if (!isTyped) event.preventDefault();
@@ -83,6 +83,11 @@ export function BlankDocument({ paneId, outline }: BlankDocumentProps): ReactEle
       ))}
     </div>
   );
+}
+
+function showsFieldsOnly(outline: HierarchyEditorTreeController): boolean {
+  const lines = outline.display?.linesInView() ?? [];
+  return lines.length > 0 && lines.every((line) => outline.isInField(line));
 }
 
 function BlankDocumentOptionRow({

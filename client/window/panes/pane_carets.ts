@@ -95,15 +95,22 @@ export function writeInOpened(paneId: string | undefined): Promise<void> {
   const pressed = nextPress(window);
   return typingAhead(async () => {
     await goToPane(paneId, beginToWrite);
-    if (!pressed.aborted) leaveSelectedText();
+    if (!pressed.aborted) leaveOldPlace();
   });
 }
 
-/** It was selected when its document was left, perhaps to copy it: what is typed now doesn't take its place. */
-function leaveSelectedText(): void {
-  const { focus } = outlineInFocus() ?? {};
-  const line = focus?.caretLine;
-  if (line && line.start !== line.end) focus!.focusOn(line.node, line.end);
+/**
+ * The caret is where it was when the document was left. What is typed now renames nothing, is no part of a value, and takes the place of
+ * no words that were selected, perhaps to copy them.
+ */
+function leaveOldPlace(): void {
+  const outline = outlineInFocus();
+  const line = outline?.focus.caretLine;
+  if (!line) return;
+  const { focus, tree } = outline;
+  const isInTitle = line.node === tree.root && tree.root.childrenNodes.length > 0;
+  if (isInTitle || outline.isInField(line.node)) beginToWrite(outline);
+  else if (line.start !== line.end) focus.focusOn(line.node, line.end);
 }
 
 /** The keyboard goes into a pane: where it was last, or to the first line in view. Nothing scrolls that has not to. */
@@ -193,13 +200,13 @@ export function isKeyboardElsewhere(): boolean {
 }
 
 /**
- * Into the first line. Words typed into a title would rename the document: where it is all there is, nothing has the
- * caret, and the first key begins a line.
+ * Into the first line. Words typed into a title would rename the document, and in a field they would be a part of its value: where there is
+ * nothing else, nothing has the caret, and the first key begins a line.
  */
 export function beginToWrite(outline: HierarchyEditorTreeController): void {
   const { display, focus, notes, texts, tree } = outline;
   const isTitle = ({ portalId, zibId }: EditorTreeNode) => notes.look(zibId, portalId).isDocument === true;
-  const line = display?.linesInView().find((node) => !isTitle(node));
+  const line = display?.linesInView().find((node) => !isTitle(node) && !outline.isInField(node));
   if (line) focus.focusOn(line);
   else if (tree.root.childrenNodes.length === 0 && texts.richTextOf(tree.rootId).length === 0) focus.focusOn(tree.root);
   else leaveKeyboard();

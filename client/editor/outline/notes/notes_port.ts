@@ -205,6 +205,8 @@ export interface NotesPort {
   valuesOutOfSight?(zibId: string): readonly string[];
   /** The value of a property that is shown in tables alone, or on the note's own page. */
   isUnseenValue?(zibId: string): boolean;
+  /** The value of a property, or a property that a tag gives. */
+  isField?(zibId: string): boolean;
   /** It has tags, or names notes, that are not in memory. */
   lacksNames?(zibId: string): boolean;
   /** Of a table, with the names of its columns first. From memory too. */

@@ -397,6 +397,11 @@ export class ZibNotes implements NotesPort {
     return zib !== undefined && isUnseenValue(zib);
   }
 
+  isField(zibId: string): boolean {
+    const zib = this.find(zibId);
+    return zib !== undefined && (zib.getIsSlot() || zib.isSlotProperty() !== undefined);
+  }
+
   lacksNames(zibId: string): boolean {
     const zib = this.find(zibId);
     const named = zib ? deepGetZibIdsFromRichText(zib.getText(), this.knowledgeBaseId) : [];
