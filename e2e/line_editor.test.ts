@@ -161,6 +161,16 @@ test("a click on the bracket of a hint leads into the hint", async () => {
   expect((await stored())[1]).toMatchObject({ text: "xhint" });
 });
 
+test("a click right above or below a reference sets the caret beside it", async () => {
+  await show(["ab", zib, "cd"]);
+  const { x, y, width, height } = (await page.getByText("ref cell").boundingBox())!;
+  for (const above of [y - 1, y + height + 1]) {
+    await page.mouse.click(x + width / 2, above);
+    await page.keyboard.type("x");
+  }
+  expect(await stored()).toEqual(["ab", zib, "xxcd"]);
+});
+
 test("an edit by code during a composition first ends it, and no letter strays", async () => {
   await show(["ab"]);
   await select(1);

@@ -267,6 +267,8 @@ export class LineEditor {
   private onClick(event: MouseEvent): void {
     this.captureSelection();
     if (this.offer((plugin) => plugin.onClick?.(event))) return;
+    // Right above or below a reference the browser puts its caret into it, where nothing can be typed.
+    if (this.core.selection?.isCollapsed()) this.view.drawSelection();
     enterHintAt(
       this.core,
       [...this.element.children].findIndex((item) => item.contains(event.target as Node)),
