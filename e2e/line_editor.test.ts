@@ -463,6 +463,7 @@ test.each<[name: string, text: RichText, caret: number | [number, number], typed
   ["sets of sets", [], 0, "(a,b) := {{a},{a,b}} = {{},{1}}", ["(a,b) := {{a},{a,b}} = {{},{1}}"]],
   ["a set with a set", ["A = "], 4, "{{1,2},3} has two", ["A = {{1,2},3} has two"]],
   ["a cloze with braces of its own", [], 0, "a {{x^{2}}} b", ["a ", cloze("x^{2}"), " b"]],
+  ["a cloze whose second brace comes late", [], 0, "{{Paris} ⌫} is it", [cloze("Paris"), " is it"]],
   ["a card", [], 0, "front>>back", ["front", { i: "s" }, "back"]],
   ["a card by the wide signs of an input method", [], 0, "前》》后", ["前", { i: "s" }, "后"]],
   ["titles by the same signs", [], 0, "《》⌫⌫读《A《红楼梦》》", ["读《A《红楼梦》》"]],

@@ -108,17 +108,21 @@ function openHint({ core }: LineEditor, firstTypedAt: string | undefined): boole
 /** The first brace has taken the place of selected text, which the second one brings back as a cloze. */
 let coveredByBrace: { line: LineEditor; sign: string; items: readonly LinearItem[] } | undefined;
 
-function coverAgain({ commands, core }: LineEditor, items: readonly LinearItem[]): boolean {
+function coverAgain(line: LineEditor, items: readonly LinearItem[]): boolean {
+  const { commands, core } = line;
   makeDelete(core, -1);
   const start = pointToOffset(core, core.selection!.anchor);
   commands.insertNodes(items);
-  const end = core.selectionOffsets()!.focus;
+  coverWords(line, start, core.selectionOffsets()!.focus);
+  return true;
+}
+
+function coverWords({ commands, core }: LineEditor, start: number, end: number): void {
   core.setSelection(core.selectionAt(start, end));
   commands.insertClozeCard();
   setSelectionOffset(core, end);
   // The user writes on behind it.
   applyMarkToRange(core, RichTextMark.CLOZE, undefined);
-  return true;
 }
 
 /** What is typed next stands behind the hint. */
@@ -150,7 +154,7 @@ export const isBeingWritten = (line: LineEditor, cloze: string): boolean =>
 
 function beginOrEndCloze(line: LineEditor, begins: boolean, keepSigns: () => void): boolean {
   const { core } = line;
-  if (hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE) === begins) return false;
+  if (hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE) === begins) return !begins && closeLate(line, keepSigns);
   // "{{x^{2}}}" ends with the last of its braces.
   if (!begins && core.charBeforeSelection() === "}" && openBraces(wordsOfCloze(core).slice(0, -1)) > 0) return false;
   if (begins) keepSigns();
@@ -158,6 +162,24 @@ function beginOrEndCloze(line: LineEditor, begins: boolean, keepSigns: () => voi
   if (!begins) core.endedItems.add(core.text[core.selection!.anchor.path]!.elementId);
   openCloze = begins ? { line, id: newClozeId() } : undefined;
   applyMarkToRange(core, RichTextMark.CLOZE, openCloze?.id);
+  return true;
+}
+
+/** What stands behind the braces that came back last, up to the one which closes. Void items have a length and no words. */
+let notClosed: { words: string; length: number } | undefined;
+
+/** Somebody has noticed that the second brace of "{{answer} " is missing, and types it. */
+function closeLate(line: LineEditor, keepSigns: () => void): boolean {
+  const { core } = line;
+  const { words = "", length = 0 } = notClosed ?? {};
+  if (length < 2 || core.charBeforeSelection(length + 2) !== `{{${words}`) return false;
+  keepSigns();
+  makeDelete(core, -1);
+  const end = core.selectionOffsets()!.focus - 2;
+  const start = end - length + 1;
+  setSelectionOffset(core, start, start + 2);
+  makeDelete(core, -1);
+  coverWords(line, start, end);
   return true;
 }
 
@@ -179,6 +201,7 @@ function bringBracesBack(line: LineEditor): void {
   const isOpen = id !== undefined && isBeingWritten(line, id);
   if (!isOpen || core.charBeforeSelection() !== "}" || openBraces(wordsOfCloze(core)) >= 0) return;
   const [start, { focus: caret }] = [startOfCloze(core), core.selectionOffsets()!];
+  notClosed = { words: wordsOfCloze(core), length: caret - start };
   setSelectionOffset(core, start, caret);
   applyMarkToRange(core, RichTextMark.CLOZE, undefined);
   setSelectionOffset(core, start);
