@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Application } from "./application.ts";
+import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { withNotes, writeDocument } from "./written_notes.ts";
 
@@ -64,6 +65,22 @@ test("a query that nobody can read is still stored after its builder was open", 
   await press(page, "Escape");
   await builder().waitFor({ state: "detached" });
   expect(await storedQuery()).toContain("nonsense");
+});
+
+test("who has set up a search sees what it has found, and writes on behind that", async () => {
+  await writeDocument(page, "Quarry", "");
+  await paste(page, { "text/plain": Array.from({ length: 40 }, (_, i) => `vein ${i}`).join("\n") });
+  await writeDocument(page, "Survey", "/sp");
+  await page.getByRole("option", { name: "Search Portal" }).waitFor();
+  await press(page, "Enter", "vein");
+  await expect.poll(listed).toContain("vein 9");
+  await press(page, "Escape");
+  await page.locator(".outline-text:focus").waitFor();
+  const scrollTop = () => page.evaluate(() => document.querySelector("#tile__document")!.scrollTop);
+  expect(await scrollTop()).toBe(0);
+  await press(page, "next");
+  await expect.poll(scrollTop).toBeGreaterThan(0);
+  expect(await page.locator(".outline-text:focus").textContent()).toBe("next");
 });
 
 test("a query filters the lines of a document, and stays there as a search portal", async () => {

@@ -58,6 +58,8 @@ export interface OutlineDisplay extends TreeListener {
   /** What is in view now. */
   readonly place: PlaceInOutline;
   showPlace(place: PlaceInOutline): void;
+  /** The line gets the caret at its end, and the view stays where it is until somebody types. */
+  focusOutOfView(node: EditorTreeNode): void;
   /** Those that can hold a caret, from top to bottom, but first the ones to which nothing has to scroll. */
   linesInView(): EditorTreeNode[];
   /** A document says of its lines whether they have bullets, so its own new look is theirs too. */

@@ -509,8 +509,15 @@ export class MountedOutline implements OutlineDisplay {
 
   /** The browser's own click then sets the caret. */
   private goLiveUnderPointer(node: EditorTreeNode): void {
-    if (node === this.live?.node) return;
-    this.placeCaret = () => {};
+    if (node !== this.live?.node) this.focusWith(node, () => {});
+  }
+
+  focusOutOfView(node: EditorTreeNode): void {
+    this.focusWith(node, (editor) => editor.focus());
+  }
+
+  private focusWith(node: EditorTreeNode, placeCaret: (editor: LineEditor) => void): void {
+    this.placeCaret = placeCaret;
     this.controller.focus.focusOn(node);
     this.placeCaret = undefined;
   }

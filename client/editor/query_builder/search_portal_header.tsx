@@ -157,7 +157,8 @@ async function returnToLine(portal: ZibObject, focusId: FocusId): Promise<void> 
   const above = tree.nodesAsList.slice(0, node.row).findLast(isLine);
   const hadCaret = above !== undefined && above.zibId === focus.lastFocusedZib?.zibId;
   const line = hadCaret ? above : (below ?? above);
-  if (line) focus.focusOn(line);
+  // Who has just set up a search looks at what it has found.
+  if (line) outline!.display?.focusOutOfView(line);
 }
 
 interface NameFieldProps {
