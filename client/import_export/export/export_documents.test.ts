@@ -205,18 +205,30 @@ test("footnotes of several texts have numbers of their own in one file", async (
   expect(await write(htmlFormatter)).toContain("<li><sup>3</sup> z</li>");
 });
 
-test("a line to which another one leads has a name for that", async () => {
-  const zib = await openOutline("doc\n  a\n  b\nother\n  c");
-  await zib("c").update({ [ZibFieldKeys.KEY]: [{ i: "q", _id: zib("b")._id }] });
+test("a line has a name for those that lead there from the exported files, and for no others", async () => {
+  const to = (_id: string) => ({ key: [{ i: "q", _id } as const] });
+  const zib = await openOutline("doc\n  a\n  b\n  portal\nother\n  c\nhome\n  d\n  e", {
+    portal: { [ZibFieldKeys.KEY]: [], [ZibFieldKeys.TYPE]: ZibType.PORTAL },
+    c: to("b"),
+    d: to("a"),
+    e: to("a"),
+  });
   const knowledgeBaseId = zib("doc").owner;
-  const places = new HeadingPlaces(knowledgeBaseId, (id) => ["doc", "other"].some((name) => zib(name)._id === id));
-  const addressOfZib = (id: string) => places.placeOf(id)?.name;
-  const write = (name: string) =>
-    formatZibTree(zib(name), markdownFormatter, { knowledgeBaseId, places, addressOfZib });
-  expect([await write("doc"), await write("other")]).toEqual([
-    "# doc\n\n- a\n- b ^line-1\n",
-    "# other\n\n- [b](^line-1)\n",
-  ]);
+  const writeAll = async (...names: string[]) => {
+    const places = new HeadingPlaces(knowledgeBaseId, (id) => names.includes(id));
+    const addressOfZib = (id: string) => places.placeOf(id)?.name;
+    const texts: string[] = [];
+    for (const name of names)
+      texts.push(await formatZibTree(zib(name), markdownFormatter, { knowledgeBaseId, places, addressOfZib }));
+    return texts;
+  };
+  expect(await writeAll("doc", "other")).toEqual(["# doc\n\n- a\n- b ^line-1\n", "# other\n\n- [b](^line-1)\n"]);
+  expect(await writeAll("doc")).toEqual(["# doc\n\n- a\n- b\n"]);
+  // What a portal shows stands in the file, too.
+  await zib("e").addToPortal("portal");
+  expect(await writeAll("doc")).toEqual(["# doc\n\n- a ^line-1\n- b\n- [a](^line-1)\n"]);
+  await zib("portal").update({ [ZibFieldKeys.EMBEDDED_SEARCH_ID]: EmbeddedSearchKind.TEXT_REFERENCE });
+  expect(await writeAll("doc")).toEqual(["# doc\n\n- a\n- b\n"]);
 });
 
 test("the picture beside a line stands behind its answer, also where the line is copied", async () => {

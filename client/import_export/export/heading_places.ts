@@ -3,6 +3,7 @@ import { getZibIdsFromRichText } from "#client/model/rich_text/zib_references.ts
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { headingNames } from "../markdown/markdown_file.ts";
 
 export interface HeadingPlace {
@@ -61,10 +62,29 @@ export class HeadingPlaces {
       if (child.getFontSize()) {
         const text = RichTextStore.toString(child.getText(), { knowledgeBaseId: this.knowledgeBaseId });
         this.places.set(child._id, { documentId, name: nameOf(text) });
-      } else if (!child.isPortal() && (await child.referencedZibIdsAsync()).length > 0) {
+      } else if (!child.isPortal() && (await this.isLinkedByFile(child))) {
         this.places.set(child._id, { documentId, name: nameOf() });
       }
       await this.lookThrough(child, documentId, nameOf);
     }
+  }
+
+  /** What leads there from other documents stays at home, and in the file the name would only be in the way. */
+  private async isLinkedByFile(zib: ZibObject): Promise<boolean> {
+    for (const note of await zib.referenceZibsAsync()) if (await this.standsInFile(note)) return true;
+    return false;
+  }
+
+  private async standsInFile(zib: ZibObject): Promise<boolean> {
+    const hasFileAround = (path: readonly ZibObject[]) => path.some(({ _id }) => this.hasFile(_id));
+    const path = await zib.getAncestorsAsync();
+    if (hasFileAround(path)) return true;
+    const portals = await Promise.all(path.map((each) => each.directlyIncludedPortalsInAsync()));
+    for (const portal of portals.flat()) {
+      // Files leave out the lists of what refers to a note.
+      const isWritten = !portal[ZibFieldKeys.EMBEDDED_SEARCH_ID] || portal.isTableView();
+      if (isWritten && hasFileAround(await portal.getAncestorsAsync())) return true;
+    }
+    return false;
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import type { FileLine } from "./file_documents.ts";
-import { LinePlaces } from "./import_markdown.ts";
+import { LinePlaces, settled } from "./import_markdown.ts";
 
 test("a heading is the line of a page that stands below the same one", async () => {
   const lines = [
@@ -35,4 +35,20 @@ test("each heading and each named line has an id of its own", async () => {
   expect(names.map((name) => places.find(name))).toEqual(ids);
   expect(new Set(ids).size).toBe(6);
   expect(all(lines).flatMap(({ id, key }) => (id ? [] : key))).toEqual(["b ^x", "c ^y"]);
+});
+
+test.each([
+  ["5.a4 Bf5 ^line-1", ["5.a4 Bf5"]],
+  ["6.Ne5 >> Nbd7 ^line-12 #chess", ["6.Ne5", "Nbd7"]],
+  ["Which? ^line-2 >> >\n  - b", ["Which?"]],
+  ["**Bf5** ^line-1", [{ i: "m", text: "Bf5", b: true }]],
+  // Other programs, and people, mean something by theirs.
+  ["a ^a1b2c3", ["a ^a1b2c3"]],
+  ["see ^line-1 below", ["see ^line-1 below"]],
+  ["x^line-1", ["x^line-1"]],
+  ["```\n  a ^line-1\n  ```", ["a ^line-1"]],
+])("the name of a line from our own files is taken off: %s", async (text, words) => {
+  const [line] = await textToLineTree(`- ${text}`);
+  const { key, value = [] } = settled(line!, new Map(), new Map());
+  expect([...key, ...value]).toEqual(words);
 });

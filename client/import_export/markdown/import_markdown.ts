@@ -397,7 +397,7 @@ function embeddedFile(image: ImageElement, file: KeptFile | undefined): RichText
 }
 
 /** All texts of a line, with those of its table and its footnotes. */
-function withTexts(line: FileLine, change: (text: RichText) => RichText): FileLine {
+function withTexts(line: FileLine, change: (text: RichText, isCode?: boolean) => RichText): FileLine {
   const { table, footnotes, ...others } = line.kind ?? {};
   const kind = {
     ...others,
@@ -407,7 +407,7 @@ function withTexts(line: FileLine, change: (text: RichText) => RichText): FileLi
   return {
     ...line,
     ...(line.kind && { kind }),
-    key: change(line.key),
+    key: change(line.key, line.kind?.codeLanguage !== undefined),
     ...(line.value && { value: change(line.value) }),
     children: line.children.map((child) => withTexts(child, change)),
   };
@@ -430,7 +430,11 @@ function namedByFile(item: NamedText): NamedText {
 const nameInEachFolder = /([^/.][^/]*\/(?:readme|index))\.\w+$/i;
 
 /** With the files' own addresses, and references where a link says no more than its note does. */
-function settled(line: FileLine, saved: ReadonlyMap<string, KeptFile>, titles: ReadonlyMap<string, string>): FileLine {
+export function settled(
+  line: FileLine,
+  saved: ReadonlyMap<string, KeptFile>,
+  titles: ReadonlyMap<string, string>,
+): FileLine {
   const fileAt = (url: string) =>
     url.startsWith(PICTURE) ? saved.get(decodeURIComponent(url.slice(PICTURE.length))) : undefined;
   const settleItem = (item: RichTextItem): RichTextItem => {
@@ -444,5 +448,13 @@ function settled(line: FileLine, saved: ReadonlyMap<string, KeptFile>, titles: R
     const file = address ? fileAt(address) : undefined;
     return file ? { ...item, [RichTextMark.INLINE_LINK_URL]: file.url } : item;
   };
-  return withTexts(line, (text) => text.map(settleItem));
+  return withTexts(line, (text, isCode) => (isCode ? text : withoutExportedName(text)).map(settleItem));
+}
+
+/** Our own files name a line for links to it. Where they came without what links there, the name says nothing. */
+function withoutExportedName(text: RichText): RichText {
+  const last = text.at(-1);
+  if (typeof last !== "string") return text;
+  const rest = last.replace(/\s\^line-\d+$/, "");
+  return [...text.slice(0, -1), ...(rest ? [rest] : [])];
 }
