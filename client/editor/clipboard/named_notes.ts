@@ -30,11 +30,19 @@ const tagIdsBesideColumns = new Map<string, string>();
 /** More questions at once would only wait for each other. */
 const NAMES_AT_ONCE = 200;
 
-/** Looks the notes up that a paste names, wherever they stand. To be called before the write, which must not wait for it. */
-export async function findNamedNotes(names: readonly string[], knowledgeBaseId: string): Promise<void> {
-  const found: typeof foundIdsByName = new Map();
+/**
+ * Looks the notes up that a paste names, wherever they stand. To be called before the write, which must not wait for it.
+ * `goesOn`: with a text that comes in several parts. The search doesn't know yet which notes the parts before have made.
+ */
+export async function findNamedNotes(
+  given: readonly string[],
+  knowledgeBaseId: string,
+  { goesOn = false } = {},
+): Promise<void> {
+  const found: typeof foundIdsByName = goesOn ? foundIdsByName : new Map();
   // Who has waited long enough goes on with those that are there by then.
   foundIdsByName = found;
+  const names = given.filter((name) => !found.has(compared(name)));
   if (names.length === 0) return;
   await findNotesNamed(new Set(names.map(compared)), knowledgeBaseId, (name, zibId) => found.set(name, zibId));
   // The search has not heard yet of those that were written a moment ago.
@@ -51,6 +59,11 @@ export async function findNamedNotes(names: readonly string[], knowledgeBaseId: 
 }
 
 const compared = (name: string) => name.trim().toLowerCase();
+
+/** For who has made a note of that name by another way, before the texts come that name it. */
+export function keepNamedNote(name: string, zib: ZibObject): void {
+  foundIdsByName.set(compared(name), zib._id);
+}
 
 /** `keyOfNew` is asked only when no note of that name is known. */
 export async function getOrCreateZibByText(

@@ -150,3 +150,31 @@ test("a file becomes a document with its lines as they are", async () => {
   expect([heading!.getFontSize(), done!.getTodoStatus(), card!.value]).toEqual(["H1", "Finished", ["Paris"]]);
   expect((await done!.childrenZibAsync()).map(({ key }) => key)).toEqual([["below"]]);
 });
+
+test("files that come one group after the other name one page and one tag, however they write it", async () => {
+  const { runImport } = await import("../writing/import_writer.ts");
+  const { makeFileDocuments } = await import("./file_documents.ts");
+  const importFiles = (...texts: string[]) =>
+    runImport(owner, {}, async (writer) => {
+      const made: MadeDocument[] = [];
+      for (const [i, text] of texts.entries()) {
+        const file = { path: `${text}.md`, source: `file:${text}`, tags: [i === 0 ? "Mine" : "MINE"], aliases: [] };
+        made.push(...(await makeFileDocuments(owner, [file])));
+      }
+      for (const [i, { id: documentId }] of made.entries())
+        await writer.add({ notes: [], files: [{ documentId, lines: await textToLineTree(texts[i]!) }] });
+      return made.map(({ id }) => id);
+    });
+  const ids = await importFiles("[[Later Page]] #Lab #mine", "[[later page]] #lab", "[[Other]] [[LATER PAGE]] #LAB");
+  const namedIn = async (id: string) => {
+    const document = (await model.getZibCollection(owner).findOneAsync(id))!;
+    const [line] = await document.childrenZibAsync();
+    const named = [document.typeParentZibAsync(), line!.zibsBeingReferencedAsync(), line!.typeParentZibAsync()];
+    return (await Promise.all(named)).map((zibs) => zibs.map((zib) => zib.getKeyAsString()));
+  };
+  expect(await Promise.all(ids.map(namedIn))).toEqual([
+    [["Mine"], ["Later Page"], ["Lab", "Mine"]],
+    [["Mine"], ["Later Page"], ["Lab"]],
+    [["Mine"], ["Other", "Later Page"], ["Lab"]],
+  ]);
+});

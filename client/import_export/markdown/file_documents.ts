@@ -7,6 +7,7 @@ import {
 } from "#client/editor/clipboard/importing/imported_documents.ts";
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { addWrittenTag, applyLineKind, findNamedNotes, settleLineText } from "#client/editor/clipboard/line_writing.ts";
+import { keepNamedNote } from "#client/editor/clipboard/named_notes.ts";
 import { namesIn, webImagesIn, webImagesInTable } from "#client/editor/clipboard/unsettled_text.ts";
 import type { LineText } from "#client/editor/line/needs.ts";
 import { readTagsByName } from "#client/model/tags/all_tags.ts";
@@ -77,7 +78,11 @@ export async function makeFileDocuments(
       const known = tagsByName!.find(name);
       // A file before this one may be the note of that name.
       const tag = known ?? (await asyncGetOrCreateZibWithKey([name.trim()], undefined, knowledgeBaseId));
-      if (!known) tagsByName!.add(tag);
+      if (!known) {
+        tagsByName!.add(tag);
+        // The search doesn't know it yet when the lines come.
+        keepNamedNote(name, tag);
+      }
       await addWrittenTag(document, tag);
     }
     const lines = await document.allDescendantsAsync();
@@ -154,6 +159,7 @@ export async function writeFileLines(writer: ImportWriter, files: readonly FileL
   await findNamedNotes(
     files.flatMap(({ lines }) => namesIn(lines)),
     knowledgeBaseId,
+    { goesOn: true },
   );
   const written = new Set<string>();
   const withFootnotes = new Set<string>();
