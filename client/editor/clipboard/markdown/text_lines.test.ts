@@ -183,6 +183,16 @@ test.each([
     "1. Which?\na) Nucleus\n\nb) Ribosome\n2. Why?\n☐ A\n[x] B\n3. Who?\n(A) Ann\n(B) Ben\nJ. Smith\nc) other",
     "\n{isListItem:true} Which?\n  a) Nucleus\n  b) Ribosome\n{isListItem:true} Why?\n  {todo:open} A\n  {todo:done} B\n{isListItem:true} Who?\n  (A) Ann\n  (B) Ben\nJ. Smith\nc) other",
   ],
+  [
+    "the levels of a scheme, which stands at the left edge",
+    "I. Act\n1. Objective\na) Thing\naa) Foreign\naaa) Owned\nbb) Movable\nb) Taking\n2. Subjective\n(a) Will\n(aa) Full\nII. Guilt",
+    "\nI. Act\n  {isListItem:true} Objective\n    a) Thing\n      aa) Foreign\n        aaa) Owned\n      bb) Movable\n    b) Taking\n  {isListItem:true} Subjective\n    (a) Will\n      (aa) Full\nII. Guilt",
+  ],
+  [
+    "what is written otherwise is no answer, and nothing stands below one that isn't there",
+    "1. Which?\na) Cell\nb) Wall\nC. Result\n2. Who?\naa) Ann\n3. Why?\nA. So\nII. Next",
+    "\n{isListItem:true} Which?\n  a) Cell\n  b) Wall\nC. Result\n  2. Who?\naa) Ann\n  3. Why?\n    A. So\nII. Next",
+  ],
   ["a formula over several rows", "$$\na\n+ b\n$$\n$$\nc", "\n<x block:a\n+ b>\n$$\nc"],
 ])("%s", async (_, text, outline) => {
   expect(shown(await textToLineTree(text))).toBe(outline);

@@ -62,11 +62,11 @@ export async function textToLineTree(
     const indent = indentOf(row) + (/^\s*(?:>\s?)+(\s*)/.exec(row)?.[1].length ?? 0);
     // One may stand in another one.
     const quotes = callout || isInCallout ? (/^\s*(?:>\s?)+/.exec(row)?.[0].split(">").length ?? 0) : 0;
-    const isAnswer = answers.isNext(read, indent);
+    const depthOfAnswer = answers.depthOf(read, indent);
     const level =
       BELOW_HEADINGS +
       indent +
-      (isItem ? 0.5 : isAnswer ? 0.75 : 0) +
+      (isItem ? 0.5 : depthOfAnswer && 0.7 + 0.05 * depthOfAnswer) +
       0.25 * (Math.max(0, quotes - 2) + (isInCallout ? 1 : 0));
     // A list behind a callout belongs to none of the lines in it.
     if (callout && quotes <= 2) calloutLevel = level;
@@ -203,36 +203,56 @@ function withoutLineSigns(row: string, isLimit = false): ReadRow {
 }
 
 const answerSign = /^(?:\(([a-z])\)|([a-z])[.)]|[☐☑☒]|\[[ xX]?\])\s/i;
+/** "aa)" and "aaa)", but not "II.", which is the next point of a scheme. */
+const signBelowAnswer = /^\(?(([a-z])\2{1,2})\)\s/;
 
 /** "Answer: B", "Richtig: b) 0 ft" */
 const solutionSign = /^[^:]{1,40}:\s*\(?[a-z](?:$|[).,/])/i;
 /** "Explanation: …" */
 const labelSign = /^[^:\d]{1,40}:\s/;
 
+interface Question {
+  indent: number;
+  letters: number;
+  /** How the sign of its first answer is written: "a)", "(a)", "A." or "A)". */
+  form?: string;
+  isSolved?: boolean;
+}
+
 /**
- * Behind a numbered question: rows that go on from "a)", or have boxes, then the one that says which is right, and why. Others, as
- * "J. Smith", belong to no question.
+ * Behind a numbered question: rows that go on from "a)", or have boxes, then the one that says which is right, and why. Schemes of
+ * lawyers have "aa)" below "a)". Others, as "J. Smith", belong to no question.
  */
 class ExamAnswers {
-  private question: { indent: number; letters: number; isSolved?: boolean } | undefined;
+  private question: Question | undefined;
 
-  /** To be called for each row that isn't blank. */
-  isNext({ content, kind, sign }: ReadRow, indent: number): boolean {
+  /** To be called for each row that isn't blank. 0 for what is no answer, 2 for what stands below one. */
+  depthOf({ content, kind, sign }: ReadRow, indent: number): number {
     const question = this.question?.indent === indent ? this.question : undefined;
-    if (question && sign === undefined && this.isOf(question, content)) return true;
-    this.question = kind.isListItem ? { indent, letters: 0 } : undefined;
-    return false;
+    const depth = question && sign === undefined ? this.depthIn(question, content) : 0;
+    if (depth === 0) this.question = kind.isListItem ? { indent, letters: 0 } : undefined;
+    return depth;
   }
 
-  private isOf(question: NonNullable<ExamAnswers["question"]>, content: string): boolean {
+  private depthIn(question: Question, content: string): number {
     const [found, ...letters] = answerSign.exec(content) ?? [];
-    const letter = letters.find(Boolean)?.toLowerCase();
-    if (found && !letter) return true;
-    if (letter) return letter === "abcdefghijklmnopqrstuvwxyz"[question.letters] && ++question.letters > 0;
-    if (question.isSolved) return labelSign.test(content);
+    const letter = letters.find(Boolean);
+    if (found && letter) return isNextAnswer(question, found.trim(), letter) ? 1 : 0;
+    if (found) return 1;
+    const [, below] = (question.letters > 0 && signBelowAnswer.exec(content)) || [];
+    if (below) return below.length;
+    if (question.isSolved) return labelSign.test(content) ? 1 : 0;
     question.isSolved = question.letters > 0 && solutionSign.test(content);
-    return question.isSolved;
+    return question.isSolved ? 1 : 0;
   }
+}
+
+/** "C. Result" behind "a)" and "b)" is the next point of the whole text. */
+function isNextAnswer(question: Question, sign: string, letter: string): boolean {
+  const small = letter.toLowerCase();
+  const form = sign.replace(letter, letter === small ? "a" : "A");
+  question.form ??= form;
+  return form === question.form && small === "abcdefghijklmnopqrstuvwxyz"[question.letters] && ++question.letters > 0;
 }
 
 /** Its head, a rule below that, and the rows. */
