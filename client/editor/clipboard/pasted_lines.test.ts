@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { CopiedLine } from "./copied_lines.ts";
 import { linesOfPaste, pieceOfPaste } from "./pasted_lines.ts";
 
 const asText = (text: string) => ({ text, html: "", entries: {} });
@@ -72,6 +73,27 @@ test.each([
 ])("a limit keeps its sign, unlike a quote: %j", async (text, words) => {
   const lines = await linesOfPaste(asText(text));
   expect(lines.map(({ key }) => key.join(""))).toEqual(words);
+});
+
+const outlineOf = (lines: readonly CopiedLine[]): unknown[] =>
+  lines.map(({ key, children }) => (children.length > 0 ? [key.join(""), outlineOf(children)] : key.join("")));
+
+test.each([
+  [
+    "a chess game",
+    '[Result "*"]\n1. Nf3 Nf6 2. c4 g6 3. Nc3 Bg7 4.\nd4 O-O 5. Bf4 d5 6. Qb3\ndxc4 7. Qxc4 c6\n8. e4 *',
+    ['[Result "*"]', "1. Nf3 Nf6 2. c4 g6 3. Nc3 Bg7 4.", "d4 O-O 5. Bf4 d5 6. Qb3", "dxc4 7. Qxc4 c6", "8. e4 *"],
+  ],
+  ["one without an end", "1. e4 e5 2. f4 d5 3. d4\n*", ["1. e4 e5 2. f4 d5 3. d4", "*"]],
+  [
+    "a sentence about chapters",
+    "So:\n1. See chapter 2. Then go on\n2. Rest",
+    [["So:", ["See chapter 2. Then go on", "Rest"]]],
+  ],
+  ["numbers that don't count up", "So:\n1. On 3. and 5. of May", [["So:", ["On 3. and 5. of May"]]]],
+  ["a list behind a game", "1. e4 e5 2. f4 d5 3. d4\n\n* a\n* b", [["1. e4 e5 2. f4 d5 3. d4", ["a", "b"]]]],
+])("numbers within rows: %s", async (_, text, outline) => {
+  expect(outlineOf(await linesOfPaste(asText(text)))).toEqual(outline);
 });
 
 test.each(["(*the) dog and (*a) cat", '‘*foo’ or “*bar”, "*foo" or "*bar"', "/*a/ > /*b/", "H*+L !H*"])(

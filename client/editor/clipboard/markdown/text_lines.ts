@@ -38,6 +38,7 @@ export async function textToLineTree(
     const block = blocks[at] ?? "";
     return typeof block === "string" ? block.trim() : "";
   };
+  const rowsOfMoves = options.isPasted ? rowsThatCountOn(blocks) : undefined;
   const isOnlyRow = blocks.filter((block) => typeof block !== "string" || block.trim() !== "").length === 1;
   let isInCallout = false;
   let isInQuote = false;
@@ -53,7 +54,9 @@ export async function textToLineTree(
     const goesOn: boolean = isLimit && rowAt(at - 1) !== "";
     isLimit = !!options.isPasted && !isInQuote && limitSign.test(row.trim());
     isLimit &&= goesOn || isOnlyRow || isLimitAt(at, rowAt);
-    const read = withoutLineSigns(row.trim(), isLimit);
+    const read: ReadRow = rowsOfMoves?.has(at)
+      ? { content: row.trim(), kind: {} }
+      : withoutLineSigns(row.trim(), isLimit);
     const { kind, sign } = read;
     isInQuote = kind.isQuote === true;
     const isItem = sign !== undefined;
@@ -169,6 +172,27 @@ function isLimitAt(at: number, rowAt: (at: number) => string): boolean {
   let next = at + 1;
   while (limitSign.test(rowAt(next))) next++;
   return !quoteSign.test(rowAt(next)) && (rowAt(at - 1) !== "" || rowAt(at + 1) !== "");
+}
+
+/**
+ * A chess game counts its moves within its rows: "1. e4 e5 2. Nf3 Nc6 3. Bb5". What such a row begins with is no sign of a list,
+ * nor is the "*" behind a game that has no end. "1. See chapter 2. Then go on" is an item.
+ */
+function rowsThatCountOn(blocks: readonly Block[]): Set<number> {
+  const found = new Set<number>();
+  let next: number | undefined;
+  for (const [at, block] of blocks.entries()) {
+    const row = typeof block === "string" ? block.trim() : "";
+    const numbers = Array.from(row.matchAll(/(?<!\S)\d+\.(?!\S)/g), ([number]) => Number.parseInt(number, 10));
+    const [first, last] = [numbers[0], numbers.at(-1)];
+    const countsOn =
+      last !== undefined &&
+      (numbers.length >= 3 || first === next) &&
+      numbers.every((number, i) => number === first! + i);
+    if ((countsOn && /^\d/.test(row)) || (next !== undefined && row === "*")) found.add(at);
+    next = countsOn ? last + 1 : undefined;
+  }
+  return found;
 }
 
 interface ReadRow {
