@@ -196,6 +196,16 @@ test.each([
     "\na\n<x>\\limsup_n</> (3)",
   ],
   [
+    "a law and a judgment, with their numbers before the words",
+    "<dl><dt>7.</dt><dd><div>(Liability)<dl><dt>a)</dt><dd><div>(Life)<br>a clause;</div></dd><dt>(bb)</dt><dd>(Fault)</dd></dl></div></dd><dt>8. to 9.</dt><dd>(gone)</dd><dt></dt><dd>or</dd></dl><p>So:</p><dl><dt><a name=rd>12</a></dt><dd><p>The <b>court</b></p><p>holds</p></dd></dl>",
+    "\n7. (Liability)\n  a) (Life)\n    a clause;\n  (bb) (Fault)\n8. to 9.\n  (gone)\n  or\nSo:\n12 The <b>court</>\n  holds",
+  ],
+  [
+    "glossaries, and numbers without words of their own",
+    "<dl><dt>cf.</dt><dd>compare</dd><dt>p.</dt><dd>page</dd></dl><p>-</p><dl><dt>1984</dt><dd>a novel</dd></dl><p>-</p><dl><dt>1.</dt><dd><ul><li>a</li><li>b</li></ul></dd><dt>2.</dt><dd></dd><dt>3.</dt><dd><dl><dt>i.</dt><dd><pre><code>c\nd</code></pre></dd></dl></dd></dl>",
+    "\ncf.\n  compare\np.\n  page\n-\n1984\n  a novel\n-\n1.\n  a\n  b\n2.\n3.\n  i.\n    (isCode) c\nd",
+  ],
+  [
     "a form whose fields are named like its properties",
     '<p>a<img name="body"></p><form><input name="parentNode"><input name="style"><input name="nodeName">b</form>',
     "\na\nb",

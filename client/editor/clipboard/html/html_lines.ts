@@ -14,11 +14,13 @@ import { type MarkOptions, marksOfElement } from "./html_marks.ts";
 import {
   codeOf,
   formulaOf,
+  hasNumbersAsTerms,
   headingLevelOf,
   imageOf,
   isButtonOfText,
   isEquation,
   isHidden,
+  isNumberOfTerm,
   isPlainLetter,
   isTableOfData,
   type ListNumbers,
@@ -80,6 +82,9 @@ interface Surroundings {
   item?: { hasLine: boolean; todo?: LineKind["todo"]; sign?: string };
   /** Of the list right around it. */
   numbers?: ListNumbers;
+  /** Of the list of terms right around it. */
+  hasNumbersAsTerms?: boolean;
+  term?: "number" | "words";
   keepsSpace: boolean;
   isInDataTable: boolean;
   isInEquation?: boolean;
@@ -93,6 +98,9 @@ class HtmlReader {
   private readonly all: CopiedLine[] = [];
   /** The numbers that list items say themselves. */
   private readonly signs = new Map<CopiedLine, string>();
+  /** Lines that are nothing but the number of what they explain, with those right behind them. */
+  private readonly numbered: { number: CopiedLine; next: CopiedLine }[] = [];
+  private lastNumber?: { number: CopiedLine; item: Surroundings["item"] };
   private readonly around: Surroundings[] = [
     { marks: {}, kind: {}, listDepth: 0, isNumbered: false, keepsSpace: false, isInDataTable: false, isInCell: false },
   ];
@@ -130,6 +138,7 @@ class HtmlReader {
     this.endLine();
     settleListSigns(this.nesting.lines, this.signs, this.options);
     this.all.forEach(takeAnswersFromBelow);
+    for (const { number, next } of this.numbered) joinNumber(number, next);
     return this.nesting.lines;
   }
 
@@ -173,6 +182,8 @@ class HtmlReader {
       inner.isInEquation = isEquation(element);
     }
     if (isCell(name)) inner.isInCell = outer.isInDataTable;
+    if (name === "DL") inner.hasNumbersAsTerms = hasNumbersAsTerms(element);
+    if (name === "DT") inner.term = outer.hasNumbersAsTerms !== false && isNumberOfTerm(element) ? "number" : "words";
     if (name === "DD") inner.listDepth++;
     if (name === "DETAILS" && outer.item?.hasLine !== false) {
       Object.assign(inner, {
@@ -275,8 +286,12 @@ class HtmlReader {
   }
 
   private addLine(line: CopiedLine): void {
-    const { kind, listDepth, item } = this.here;
+    const { kind, listDepth, item, term } = this.here;
     this.all.push(line);
+    // An item of a list stands below the number.
+    if (this.lastNumber && !term && item === this.lastNumber.item)
+      this.numbered.push({ number: this.lastNumber.number, next: line });
+    this.lastNumber = term === "number" ? { number: line, item } : undefined;
     // A heading in a list stays in its place there.
     const headingLevel = item ? undefined : kind.headingLevel;
     this.nesting.add(line, headingLevel ?? BELOW_HEADINGS + listDepth + (item?.hasLine ? 0.5 : 0), {
@@ -284,6 +299,16 @@ class HtmlReader {
     });
     if (item) item.hasLine = true;
   }
+}
+
+/** "7." and the words that it stands before become one line. */
+function joinNumber(number: CopiedLine, next: CopiedLine): void {
+  const { isListItem, isDivider, table, codeLanguage } = { ...number.kind, ...next.kind };
+  if (number.children[0] !== next || isListItem || isDivider || table || codeLanguage !== undefined) return;
+  number.key = joined([...number.key, " ", ...next.key]);
+  if (next.value) number.value = next.value;
+  if (next.kind) number.kind = { ...number.kind, ...next.kind };
+  number.children = [...next.children, ...number.children.slice(1)];
 }
 
 const FORMATTED = ":not(font, span), [style]";

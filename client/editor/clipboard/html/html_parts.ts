@@ -131,6 +131,18 @@ function signKindOf(element: HTMLElement): string | undefined {
   return /^[ai]$/i.exec(element.getAttribute("type") ?? "")?.[0] ?? "1";
 }
 
+/** "7.", "7a.", "a)", "(aa)", "iv.", and the bare numbers beside the paragraphs of a judgment. */
+const numberOfTerm = /^(?:\d{1,3}|\(?[a-z]{1,2}\)|\(?(?:\d{1,3}[a-z]?|[a-zA-Z]|[ivx]+|[IVX]+)[.)])$/;
+
+export const isNumberOfTerm = (term: Element): boolean => numberOfTerm.test(term.textContent.trim());
+
+/** Laws write their lists as terms, which are numbers, and what they mean. Among words, "p." and "v." are abbreviations. */
+export function hasNumbersAsTerms(list: Element): boolean {
+  const terms = [...list.querySelectorAll("dt")].filter((term) => term.closest("dl") === list);
+  const firstWords = terms.map((term) => term.textContent.trim().split(/\s/)[0]!);
+  return firstWords.every((word) => word === "" || numberOfTerm.test(word));
+}
+
 /** Whether its rows hold data. Letters and old pages lay themselves out with tables. */
 export function isTableOfData(table: HTMLElement): boolean {
   if (codeCellsIn(table)) return false;
