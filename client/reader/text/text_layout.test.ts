@@ -151,6 +151,35 @@ test("other programs get a line for each paragraph and each row of a table", () 
   ]);
 });
 
+test.each([
+  ["a justified paragraph", "his[18]existence[18]against[18]the\npowers[18]of[18]it", 1],
+  ["one with more room behind a comma", "erected,[15]is[12]the[12]aim\nof all this", 1],
+  ["one with its number beside it", "5[35]Who[12]owns[12]it\n[40]pays", 1],
+  ["a table of single words", "der[25]die[25]das\nden[25]die[25]das", 2],
+  ["the widest row of a table", "left atrium[12]30 mm[12]41 mm\naorta[42]20 mm[12]30 mm", 2],
+  ["columns of unlike widths", "one[12]two[14]red\none[12]two[14]red", 2],
+  ["columns of numbers", "1[12]2[12]3\n4[12]5[12]6", 2],
+  ["two columns", "aorta[12]wide\nveins[12]wide", 2],
+])("wide gaps in the lines of %s", (_, text, count) => {
+  const boxes = text.split("\n").flatMap((row, i) => {
+    let left = 0;
+    const parts = row.split(/\[(\d+)\]/).map((part, at): Parameters<typeof layoutOf>[number] => {
+      const width = at % 2 === 0 ? 5 * part.length : Number(part);
+      left += width;
+      return [left - width, 12 * i, at % 2 === 0 ? part : " ", { width, hasEOL: false }];
+    });
+    parts.at(-1)![3]!.hasEOL = true;
+    // A line may begin further right.
+    return parts[0]![2] === "" ? parts.slice(2) : parts;
+  });
+  const [start, end] = [0, boxes.length - 1].map((boxIndex) => ({ boxIndex, charIndex: boxIndex && 99 }));
+  expect(
+    layoutOf(...boxes)
+      .rowsBetweenCursors(start!, end!)
+      .split("\n"),
+  ).toHaveLength(count);
+});
+
 test("a numbered paragraph is copied as one line", () => {
   const apart = { hasEOL: false };
   const page = layoutOf(

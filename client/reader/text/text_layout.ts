@@ -7,6 +7,7 @@ const SHARE_OF_FULL_LINE = 0.85;
 const BEGINS_ITEM = /^\s*(?:[•–]|\d{1,2}\.\s|(?:(\p{Ll})\1?|[ivx]+)\)\s)/u;
 /** "- 2 -", "Page 2 of 14". A full stop would end a sentence. */
 const IS_PAGE_NUMBER = /^[\s\-–—]*(?:(?:Page|Seite)\s)?\d{1,4}(?:\s?(?:\/|of|von)\s?\d{1,4})?[\s\-–—]*$/;
+const ENDS_PART = /[,;.!?:][”"’')]*$/;
 const ENDS_SENTENCE = /[.!?:][”"’)]*\s*$/;
 
 /** A place between two letters. */
@@ -204,18 +205,38 @@ export class PdfTextLayout {
   }
 
   private isOneParagraph(line: Line, next: Line): boolean {
-    const isRowOfTable = ({ boxIndices, rect }: Line, from = Number.NEGATIVE_INFINITY) =>
-      boxIndices.some((boxIndex) => {
-        const { left, width } = this.rects[boxIndex]!;
-        return !this.boxes[boxIndex]!.text.trim() && width > rect.height && left + width / 2 > from;
-      });
     // The number of a paragraph stands apart from it, too, but left of all its lines.
-    if (isRowOfTable(line, next.rect.left) || isRowOfTable(next)) return false;
+    if (this.isRowOfTable(line, next.rect.left) || this.isRowOfTable(next)) return false;
     const isOnNextPage = this.pageOf(line.boxIndices[0]!) !== this.pageOf(next.boxIndices[0]!);
     if (!isOnNextPage) return this.goesOnWith(line, next);
     // Neither headings nor points end with a full stop.
     const goesOn = !ENDS_SENTENCE.test(this.textOfLine(line)) && !BEGINS_ITEM.test(this.textOfLine(next));
     return goesOn && this.areOfOneSize(line, next);
+  }
+
+  /** Its cells stand apart. Gaps left of `from` tell nothing. */
+  private isRowOfTable(line: Line, from = Number.NEGATIVE_INFINITY): boolean {
+    const gaps = line.boxIndices.filter((boxIndex) => {
+      const { left, width } = this.rects[boxIndex]!;
+      return !this.boxes[boxIndex]!.text.trim() && left + width / 2 > from;
+    });
+    return gaps.some((boxIndex) => this.rects[boxIndex]!.width > line.rect.height) && !this.isJustified(line, gaps);
+  }
+
+  /**
+   * A line that is stretched to the width of its column has one wide gap between all its words. In tables of single words the gaps
+   * may be nearly equal, too, but are wider, and other cells have narrow blanks within them.
+   */
+  private isJustified({ boxIndices, rect }: Line, gaps: readonly number[]): boolean {
+    const textOf = (boxIndex: number) => this.boxes[boxIndex]?.text ?? "";
+    // Scripts are set with more room behind a comma or a full stop.
+    const plain = gaps.filter((boxIndex) => !ENDS_PART.test(textOf(boxIndex - 1)));
+    const widths = (plain.length > 1 ? plain : gaps).map((boxIndex) => this.rects[boxIndex]!.width);
+    const widest = Math.max(...widths);
+    if (widths.length < 2 || widest >= 1.05 * Math.min(...widths) || widest > 2 * rect.height) return false;
+    const words = boxIndices.map(textOf);
+    // Columns of single numbers stay apart.
+    return !words.some((text) => /\S\s+\S/.test(text)) && words.some((text) => /\p{L}{2}/u.test(text));
   }
 
   /** The first and the last place of the lines that belong together around a selection. Headings and other points are left out. */
