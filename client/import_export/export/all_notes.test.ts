@@ -1,7 +1,10 @@
 import { afterAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
-import { HideColumn } from "#client/records/stored_codes.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { FieldType, HideColumn } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import type { TreeFormatter } from "./tree_formatters.ts";
 
 const server = await TestServer.start();
 afterAll(async () => {
@@ -67,7 +70,62 @@ test("rows go out with what their table leaves out: by a filter, in a hidden col
   expect(await files()).toEqual(["Books.txt", "Books/Emma.txt", "Books/Ivanhoe.txt", "Books/Waverley.txt"]);
 });
 
-async function exportAll(knowledgeBaseId: string): Promise<Record<string, string>> {
+test("others get of a table what it shows: no rows that a filter leaves out, no hidden columns, and nothing that stands in either", async () => {
+  const { createZib, flush } = await openModel(server);
+  const { createBlankTable, createPropertyOfTag } = await import("#client/model/tables/new_tables.ts");
+  const { getTableData, loadTableData, rowsOfTable } = await import("#client/model/tables/table_data.ts");
+  const { forgetRemovedRows, writeCells } = await import("#client/model/tables/row_writing.ts");
+  const { getZibCollection } = await import("#client/model/zib/zib_lookup.ts");
+  const { markdownFormatter } = await import("./tree_formatters.ts");
+  const owner = "userD";
+  const club = await createZib(owner, { key: ["Club"] });
+  await club.setIsDocument(true);
+  const table = await createBlankTable(club, 0, false);
+  await loadTableData(table);
+  const { tag, columns } = getTableData(table)!;
+  const [phone, iban] = [columns[1]!._id, columns[2]!._id];
+  const definition = await createPropertyOfTag(tag, { key: ["Why"] });
+  await definition.update({ [ZibFieldKeys.FIELD_TYPE]: FieldType.DEFINITION });
+  const [ann, bob, cleo] = rowsOfTable(table);
+  await writeCells(
+    table,
+    [ann!, bob!, cleo!].flatMap((rowId, i) => [
+      { rowId, columnId: tag._id, text: [["Ann", "Bob", "Cleo"][i]!] },
+      { rowId, columnId: phone, text: [`11${i}`] },
+      { rowId, columnId: iban, text: [`secret ${i}`] },
+      { rowId, columnId: definition._id, text: [`secret reason ${i}`] },
+    ]),
+  );
+  const find = async (id: string) => (await getZibCollection(owner).findOneAsync(id))!;
+  await createZib(owner, { parent: bob!, key: ["Prefers e-mail"] });
+  await (await find(cleo!)).setIsDocument(true);
+  // A table in what nobody sees has rows with remarks, too.
+  for (const hidden of [await find(cleo!), (await (await find(bob!)).getSlotChildAsync(iban))!]) {
+    const inner = await createBlankTable(hidden, 0, false);
+    await createZib(owner, { parent: rowsOfTable(inner)[0]!, key: ["secret remark"] });
+  }
+  await table.updateHiddenColumns([iban, definition._id].map((zibId) => ({ zibId, type: HideColumn.HIDE })));
+  await forgetRemovedRows(table, [cleo!], { areOnlyUntagged: true });
+  await flush();
+
+  const list = "Name | Column 1\nAnn | 110\nBob | 111\n";
+  const remark = "Column 1: 111\nPrefers e-mail\n";
+  expect(await exportAll(owner, { document: club })).toEqual({ "Club.txt": list, "Club/Bob.txt": remark });
+  const page = await exportAll(owner, { document: tag });
+  expect(page).toEqual({ "Untitled.txt": list, "Untitled/Bob.txt": remark });
+  // Who hides the names doesn't want them on files either.
+  const hidden = [tag._id, iban, definition._id].map((zibId) => ({ zibId, type: HideColumn.HIDE }));
+  await table.updateHiddenColumns(hidden);
+  expect(await exportAll(owner, { document: club })).toEqual({ "Club.txt": "Column 1\n110\n111\n" });
+  const kept = await exportAll(owner, { document: club, formatter: markdownFormatter });
+  expect(Object.keys(kept)).toEqual(expect.arrayContaining(["Club/Ann.md", "Club/Bob.md", "Club/Cleo.md"]));
+  expect(kept["Club/Bob.md"]).toContain("secret 1");
+});
+
+async function exportAll(
+  knowledgeBaseId: string,
+  given: { document?: ZibObject; formatter?: TreeFormatter } = {},
+): Promise<Record<string, string>> {
   const { ArchiveFile } = await import("./archive_file.ts");
   const { exportDocuments } = await import("./export_documents.ts");
   const { textFormatter } = await import("./tree_formatters.ts");
@@ -77,6 +135,6 @@ async function exportAll(knowledgeBaseId: string): Promise<Record<string, string
     ...{ save: async () => {}, dispose: async () => {} },
   };
   vi.spyOn(ArchiveFile, "ask").mockResolvedValue(archive as never);
-  await exportDocuments(textFormatter, { knowledgeBaseId });
+  await exportDocuments(given.formatter ?? textFormatter, { knowledgeBaseId, document: given.document });
   return texts;
 }

@@ -1,6 +1,7 @@
 import { FOOTNOTE } from "#client/editor/clipboard/line_kind.ts";
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { describeTaskDates } from "#client/editor/outline/badges/task_dates.ts";
+import { isWrittenBesideTable, tableOnPageOf } from "#client/editor/outline/notes/tag_page.ts";
 import { cardDirectionOf, formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.ts";
 import { calendarEventInfoOf } from "#client/model/daily/calendar_events.ts";
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
@@ -61,6 +62,7 @@ import {
   htmlFormatter,
   type TreeFormatter,
 } from "./tree_formatters.ts";
+import { type UnseenNotes, unseenInRows, unseenOnPages } from "./unseen_notes.ts";
 
 const { Columns, SingleColumn } = BuiltInPowerupCode;
 
@@ -86,9 +88,13 @@ export async function exportDocuments(
   if (!archive) return undefined;
   try {
     const found = new Map<string, FoundDocument>();
+    // Whoever exports all notes keeps them, and so does who wants to read them back.
+    const isForOthers = document !== undefined && !formatter.hasCards;
+    const unseen = isForOthers ? await unseenOn(document) : undefined;
     for (const root of document ? [document] : await topLevelDocuments(knowledgeBaseId))
-      await collect(root, undefined, found);
-    await collectRows(knowledgeBaseId, found);
+      await collect(root, { found, unseen });
+    if (isForOthers) await collectSeenRows(knowledgeBaseId, found, document);
+    else await collectRows(knowledgeBaseId, found);
     const documents = [...found].map(([id, { title, folderId }]) => ({ id, title, folderId }));
     const paths = planExportFilePaths(documents, formatter.fileFormat);
     const mathMarkup = formatter.typesetsFormulas ? await loadMathMarkup() : undefined;
@@ -98,7 +104,7 @@ export async function exportDocuments(
     /** Files that are sources, by their addresses. */
     const members = new Map<string, string>();
     let done = 0;
-    for (const { zib } of found.values()) {
+    for (const { zib, unseen } of found.values()) {
       const path = paths.get(zib._id)!;
       const addressOfZib = (id: string) => {
         const { documentId = id, name } = places?.placeOf(id) ?? {};
@@ -125,7 +131,7 @@ export async function exportDocuments(
       };
       const fileName = path.slice(path.lastIndexOf("/") + 1, -formatter.fileFormat.length - 1);
       const options = { knowledgeBaseId, fileName, addressOfZib, asSeen, keepDrawing, keepFile, mathMarkup, places };
-      const text = await formatZibTree(zib, formatter, options);
+      const text = await formatZibTree(zib, formatter, { ...options, unseen });
       const linked = text.replaceAll(IN_ARCHIVE, "");
       if (formatter.pack) await archive.addBytes(path, await formatter.pack(linked, knowledgeBaseId, drawings));
       else archive.addText(path, await withFiles(linked, path, archive, knowledgeBaseId), zib.u);
@@ -150,34 +156,87 @@ interface FoundDocument {
   zib: ZibObject;
   title: string;
   folderId?: string;
+  unseen?: UnseenNotes;
+}
+
+interface Finding {
+  found: Map<string, FoundDocument>;
+  folderId?: string;
+  /** Of all documents that are found here. */
+  unseen?: UnseenNotes;
 }
 
 /** Documents within others are files of their own, in folders. */
-async function collect(zib: ZibObject, folderId: string | undefined, found: Map<string, FoundDocument>): Promise<void> {
+async function collect(zib: ZibObject, { found, folderId, unseen }: Finding): Promise<void> {
   if (found.has(zib._id)) return;
   const title = await RichTextStore.toStringAsync(zib.key, { knowledgeBaseId: zib.owner, excludeImages: true });
-  found.set(zib._id, { zib, title, folderId });
+  found.set(zib._id, { zib, title, folderId, unseen });
   for (const child of await zib.childrenZibAsync())
-    if (isExportableDocument(child)) await collect(child, zib._id, found);
+    if (isExportableDocument(child) && !(await isUnseen(child, unseen)))
+      await collect(child, { found, folderId: zib._id, unseen });
+}
+
+/** The page of a tag shows the table in which it stands, and not all notes that have the tag. */
+async function unseenOn(document: ZibObject): Promise<UnseenNotes> {
+  const table = await tableOnPage(document);
+  if (!table) return unseenOnPages;
+  await findRows(table, true);
+  await loadTableData(table);
+  return unseenInRows(table, document, true);
+}
+
+async function tableOnPage(document: ZibObject): Promise<ZibObject | undefined> {
+  await document.parentZibAsync();
+  return tableOnPageOf(document);
+}
+
+async function isUnseen(zib: ZibObject, unseen: UnseenNotes | undefined): Promise<boolean> {
+  await zib.getSlotThisRepresentsAsync();
+  return unseen?.has(zib) ?? false;
+}
+
+interface TableWithRows {
+  table: ZibObject;
+  /** Within it, with the columns and the rows below. */
+  tag: ZibObject;
+  documentId: string;
+  /** From the top. */
+  path: readonly ZibObject[];
 }
 
 /**
- * Rows stand below the tag within their table, where no line shows them. Those that are documents, or in which somebody has written
- * more than the table shows, have files in the folder of their document. A table can also be shown as a list.
+ * The tables in these documents whose rows stand within them, where no line shows them. Rows that are found meanwhile may have further
+ * ones. `pageOfTag`: a document that shows the table in which it stands.
  */
-async function collectRows(knowledgeBaseId: string, found: Map<string, FoundDocument>): Promise<void> {
+async function* tablesIn(
+  knowledgeBaseId: string,
+  found: ReadonlyMap<string, FoundDocument>,
+  pageOfTag?: ZibObject,
+): AsyncGenerator<TableWithRows> {
   const { VIEW_QUERY_TYPE, VIEW_TYPE } = ZibFieldKeys;
   const tables = new Set([
     ...(await storedZibs(knowledgeBaseId, VIEW_TYPE, SearchPortalViewType.TABLE)),
     ...(await storedZibs(knowledgeBaseId, VIEW_QUERY_TYPE, SearchPortalQueryType.QUERY)),
   ]);
   const paths = await Promise.all([...tables].map((table) => table.getAncestorsAsync()));
-  // There may be tables in rows.
   for (const path of paths.sort((a, b) => a.length - b.length)) {
     const table = path.at(-1)!;
-    const document = found.get(path.findLast(({ _id }) => found.has(_id))?._id ?? "");
-    const tag = document && (await table.getTagForSearchPortalAsync());
-    if (tag?.[ZibFieldKeys.PARENT] !== table._id) continue;
+    const isOnPage = pageOfTag !== undefined && pageOfTag[ZibFieldKeys.PARENT] === table._id;
+    const documentId = isOnPage ? pageOfTag._id : path.findLast(({ _id }) => found.has(_id))?._id;
+    const tag = documentId && (await table.getTagForSearchPortalAsync());
+    if (tag && tag[ZibFieldKeys.PARENT] === table._id) yield { table, tag, documentId, path };
+  }
+}
+
+const rowsBelow = async (tag: ZibObject) =>
+  (await tag.childrenZibAsync()).filter((row) => !row.getIsSlot() && !row.isPortal());
+
+/**
+ * Rows that are documents, or in which somebody has written more than the table shows, have files in the folder of their document.
+ * A table can also be shown as a list.
+ */
+async function collectRows(knowledgeBaseId: string, found: Map<string, FoundDocument>): Promise<void> {
+  for await (const { table, tag, documentId } of tablesIn(knowledgeBaseId, found)) {
     await findRows(table);
     await loadTableData(table);
     const columns = (table.isTableView() && getTableData(table)?.visible) || [tag];
@@ -185,15 +244,41 @@ async function collectRows(knowledgeBaseId: string, found: Map<string, FoundDocu
     const rowIds = new Set(rowsOfTable(table));
     const saysMore = (row: ZibObject) =>
       holdsMore(row, (columnId) => rowIds.has(row._id) && columnIds.has(columnId ?? tag._id));
-    for (const row of await tag.childrenZibAsync())
-      if (!row.getIsSlot() && !row.isPortal() && (row.isTaggedAsDocument() || (await saysMore(row))))
-        await collect(row, document!.zib._id, found);
+    for (const row of await rowsBelow(tag))
+      if (row.isTaggedAsDocument() || (await saysMore(row))) await collect(row, { found, folderId: documentId });
   }
 }
 
-/** That of an imported deck gets its rows only when it is shown. Where its query can't be read, it has none. */
-async function findRows(table: ZibObject): Promise<void> {
-  if (table.directlyIncludedZibIds().length === 0)
+/** For others: what a table leaves out has no file, and neither has what stands within that. */
+async function collectSeenRows(
+  knowledgeBaseId: string,
+  found: Map<string, FoundDocument>,
+  document: ZibObject,
+): Promise<void> {
+  const unseenInTables: UnseenNotes[] = [];
+  const pageOfTag = (await tableOnPage(document)) && document;
+  for await (const { table, tag, documentId, path } of tablesIn(knowledgeBaseId, found, pageOfTag)) {
+    const areUnseen = path.map(async (zib) => {
+      await zib.getSlotThisRepresentsAsync();
+      return unseenInTables.some((unseen) => unseen.has(zib));
+    });
+    if ((await Promise.all(areUnseen)).includes(true)) continue;
+    await findRows(table, true);
+    await loadTableData(table);
+    const unseen = unseenInRows(table, tag);
+    unseenInTables.push(unseen);
+    for (const row of await rowsBelow(tag))
+      if (!unseen.has(row) && (row.isTaggedAsDocument() || (await holdsMore(row, () => true))))
+        await collect(row, { found, folderId: documentId, unseen });
+  }
+}
+
+/**
+ * That of an imported deck gets its rows only when it is shown. Where its query can't be read, it has none. `anew`: its filter may leave
+ * out others by now, while nobody looks at it.
+ */
+async function findRows(table: ZibObject, anew = false): Promise<void> {
+  if (anew || table.directlyIncludedZibIds().length === 0)
     await table.runSearchPortalQuery({ forceRun: true }).catch((error) => console.warn("A table without rows", error));
   await table.directlyIncludedZibAsync();
 }
@@ -261,6 +346,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     labelOfFootnote: labelsOfFootnotes(),
   };
   const hasFile = (id: string) => !given.places?.placeOf(id) && given.addressOfZib?.(id) !== undefined;
+  const table = given.unseen && (await tableOnPage(root));
   const path = new Set<string>();
   const slices = new TimeSlices();
   const lines = new Map<string, boolean>([[root._id, true]]);
@@ -283,13 +369,14 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     path.add(zib._id);
     await slices.pause();
     if (zib.isTableView()) {
-      await findRows(zib);
+      await findRows(zib, options.unseen !== undefined);
       await loadTableTexts(zib);
       path.delete(zib._id);
       // Read back, its rows would be there twice.
       if (formatter.hasCards && (await standsInLines(zib, isLine))) return "";
       const rows: RichText[][] = [];
-      for (const cells of withLinkedRows(zib, withWordsOfOptions(zib), hasFile)) {
+      const texts = options.unseen ? withoutHiddenDefinitions(zib, withWordsOfOptions(zib)) : withWordsOfOptions(zib);
+      for (const cells of withLinkedRows(zib, texts, hasFile)) {
         for (const cell of cells) {
           await loadReferencedZibs(cell, options.knowledgeBaseId);
           await options.places?.findIn(cell);
@@ -299,18 +386,18 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
         );
       }
       if (rows.length === 0) return "";
-      const name = nameOfTable(zib, root._id);
+      const name = zib === table ? [] : nameOfTable(zib, root._id);
       const above = name.length > 0 ? formatter.formatText({ text: name, isPortal: false }, depth, "", options) : "";
       return above + formatter.formatTable(rows, depth, options);
     }
     const context = zib.isPortal() ? zib._id : portalId;
-    const children = context
-      ? await zib.portalContext(context).visibleChildrenZibAsync()
-      : await zib.childrenZibAsync();
+    const all = context ? await zib.portalContext(context).visibleChildrenZibAsync() : await zib.childrenZibAsync();
+    const children =
+      table && zib === root ? [table, ...all.filter((child) => isWrittenBesideTable(child, root._id))] : all;
     const isElsewhere = (child: ZibObject) => formatter.writesDocumentsOnce && !context && hasFile(child._id);
     // What is only read, and often sent to others, says no more of a line than the document does.
     const showsAll = zib === root || formatter.hasCards;
-    if (!showsAll) await Promise.all(children.map((child) => child.getSlotThisRepresentsAsync()));
+    if (!showsAll || options.unseen) await Promise.all(children.map((child) => child.getSlotThisRepresentsAsync()));
     // Lines of other documents that name this one: among its own, nobody could tell them apart.
     const isAboutIt = (child: ZibObject) =>
       formatter.hasNoPortals && child[ZibFieldKeys.EMBEDDED_SEARCH_ID] && !child.isTableView();
@@ -318,7 +405,8 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
       child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] ||
       isElsewhere(child) ||
       isAboutIt(child) ||
-      (!showsAll && isUnseenValue(child));
+      (!showsAll && isUnseenValue(child)) ||
+      options.unseen?.has(child);
     const shown = children.filter((child) => !isHidden(child));
     // Where lines stand side by side, other programs have them below each other.
     const isPlace = zib.isPortal()
@@ -355,7 +443,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     above +
     writeTexts([...(drawn ? [drawn] : []), ...links]) +
     (await format(root, formatter.startDepth)) +
-    (await taggedWith(root, formatter, options)) +
+    (table ? "" : await taggedWith(root, formatter, options)) +
     writeTexts(isSentAlone ? await sourceTitlesOf(root) : []);
   return formatter.formatBody(body, await withPictures(root.key ?? [], options), options, await namesOf(root));
 }
@@ -364,6 +452,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
 async function ownLineOf(root: ZibObject, formatter: TreeFormatter, options: FormatOptions): Promise<ExportedLine[]> {
   await loadReferencedZibs(root.getText(), options.knowledgeBaseId);
   await options.places?.findIn(root.getText());
+  if (options.unseen?.hasDefinition) return [];
   const { text, kind: { headingLevel, tags, ...kind } = {} } = await lineOf(root, [], formatter, options);
   return kind.todo || text.length > (root.key ?? []).length ? [{ text, kind, isPortal: false }] : [];
 }
@@ -387,6 +476,16 @@ function withWordsOfOptions(table: ZibObject): RichText[][] {
   const wordsOf = (cell: RichText) => [RichTextStore.toString(cell, { knowledgeBaseId: table.owner })];
   return textsOfTable(table).map((cells, at) =>
     cells.map((cell, i) => (at > 0 && haveOptions[i] && cell.length > 0 ? wordsOf(cell) : cell)),
+  );
+}
+
+/** Where no column shows them, they stand behind the names. */
+function withoutHiddenDefinitions(table: ZibObject, texts: RichText[][]): RichText[][] {
+  const { tag, visible = [] } = getTableData(table) ?? {};
+  if (!tag || !unseenInRows(table, tag).hasDefinition) return texts;
+  const rows = getZibCollection(table.owner).findMany(rowsOfTable(table), { reactive: false });
+  return texts.map((cells, at) =>
+    cells.map((cell, i) => (at > 0 && visible[i] === tag ? (rows[at - 1]!.key ?? []) : cell)),
   );
 }
 

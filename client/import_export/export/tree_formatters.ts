@@ -27,6 +27,7 @@ import {
 import { writeFrontMatter } from "../markdown/markdown_file.ts";
 import type { HeadingPlaces } from "./heading_places.ts";
 import type { AsSeen } from "./seen_pictures.ts";
+import type { UnseenNotes } from "./unseen_notes.ts";
 
 /** What an export sees of a line. */
 export interface ExportedLine {
@@ -55,6 +56,8 @@ export interface FormatOptions {
   mathMarkup?(source: string, block: boolean): string | undefined;
   /** Puts a file beside the documents, if there is one, and answers its address. */
   keepFile?(address: string, name: string): Promise<string | undefined>;
+  /** To be left out. Only files for others have such. */
+  unseen?: UnseenNotes;
   /** Without it, images are written whole. */
   asSeen?: AsSeen;
   /** The one that a footnote has in the file. */

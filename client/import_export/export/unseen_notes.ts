@@ -1,0 +1,39 @@
+import { isListedBelow } from "#client/model/properties/property_places.ts";
+import { getTableData, isDefinition, rowsOfTable } from "#client/model/tables/table_data.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+
+/** What people don't see of a document, and who gets its file must not find there. */
+export interface UnseenNotes {
+  /** Asked for each note within the document. */
+  has(zib: ZibObject): boolean;
+  /** What stands behind the arrow of the document itself is in a hidden column. */
+  hasDefinition?: boolean;
+}
+
+/** Some values have no place on a page. */
+export const unseenOnPages: UnseenNotes = { has: (zib) => !isListedBelow(zib, true) };
+
+/**
+ * What a table leaves out by its filter and its hidden columns. Below a row may stand others, and lines with the same properties.
+ * On the page of its tag people also see what they have written beside the table.
+ */
+export function unseenInRows(table: ZibObject, tag: ZibObject, isOnPageOfTag = false): UnseenNotes {
+  const { columns = [], visible = [] } = (table.isTableView() && getTableData(table)) || {};
+  const hidden = new Set(columns.filter((column) => !visible.includes(column)).map(({ _id }) => _id));
+  const visibleIds = new Set(visible.map(({ _id }) => _id));
+  const rowIds = new Set(rowsOfTable(table));
+  const hasDefinition = columns.some((column) => isDefinition(column) && hidden.has(column._id));
+  return {
+    hasDefinition,
+    has(zib) {
+      const column = zib.getSlotThisRepresents();
+      if (column && columns.length === 0) return unseenOnPages.has(zib);
+      if (column) return hidden.has(column._id) || (rowIds.has(zib.parent ?? "") && !visibleIds.has(column._id));
+      const isPart = !isOnPageOfTag && zib[ZibFieldKeys.PARENT] === tag._id;
+      if (!isPart && !zib.typeParentsInclude(tag._id)) return false;
+      // A file is called by the name of its row.
+      return !rowIds.has(zib._id) || (hidden.has(tag._id) && !zib.isTextEmpty());
+    },
+  };
+}
