@@ -175,15 +175,16 @@ test("a link to a note without a file names it", async () => {
   expect(markdown).toBe("# doc\n\n- **[[Cell theory|the theory]]**\n");
 });
 
-test("a footnote is one in Markdown too, and has a raised number where formats know such", async () => {
-  const zib = await openOutline("doc\n  a\n    [^1]: below\n  Footnote");
+test("a footnote is one in Markdown too, behind all lines, and has a raised number where formats know such", async () => {
+  const zib = await openOutline("doc\n  a\n    [^1]: below\n      more\n  Footnote");
   const footnote = zib("[^1]: below");
   await footnote.addTypeParent(zib("Footnote"));
   await zib("a").update({ [ZibFieldKeys.KEY]: ["a", { i: "q", _id: footnote._id, pin: true }] });
   const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: zib("doc").owner });
-  expect(markdown).toBe("# doc\n\n- a[^1]\n\n[^1]: below\n\n- Footnote\n");
+  expect(markdown).toBe("# doc\n\n- a[^1]\n    - more\n- Footnote\n\n[^1]: below\n");
   const page = await formatZibTree(zib("doc"), htmlFormatter, { knowledgeBaseId: zib("doc").owner });
-  expect(page.match(/<li>.*/g)).toEqual(["<li>a<sup>1</sup>", "<li><sup>1</sup> below</li>", "<li>Footnote</li>"]);
+  const items = ["<li>a<sup>1</sup>", "<li><sup>1</sup> below", "<li>more</li>", "<li>Footnote</li>"];
+  expect(page.match(/<li>.*/g)).toEqual(items);
 });
 
 test("footnotes of several texts have numbers of their own in one file", async () => {

@@ -344,6 +344,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     pinsAsSeen: !formatter.hasCards,
     addressOfZib: (id) => given.addressOfZib?.(id) ?? addressOfLinkZib(id, given.knowledgeBaseId),
     labelOfFootnote: labelsOfFootnotes(),
+    footnotes: new Set(),
   };
   const hasFile = (id: string) => !given.places?.placeOf(id) && given.addressOfZib?.(id) !== undefined;
   const table = given.unseen && (await tableOnPage(root));

@@ -62,6 +62,8 @@ export interface FormatOptions {
   asSeen?: AsSeen;
   /** The one that a footnote has in the file. */
   labelOfFootnote?(noteId: string, ownLabel: string): string;
+  /** Those of the file, for formats that have them at its end. A portal may show the same one again. */
+  footnotes?: Set<string>;
   /** Writes a drawing beside the documents, and answers its address. */
   keepDrawing?(name: string, svg: string): string;
 }
@@ -296,8 +298,11 @@ export const markdownFormatter: TreeFormatter = {
   hasNoPortals: true,
   formatText(line, depth, childrenText, options) {
     const flavor = { ...options, ...OWN_FLAVOR };
-    // No program looks for them in a list.
-    if (isFootnote(line)) return `\n${readableMarkdown(line.text, "", flavor)}\n\n${childrenText}`;
+    // No program looks for them in a list, and what follows one further in would be a part of it.
+    if (options.footnotes && isFootnote(line)) {
+      options.footnotes.add(`\n${readableMarkdown(line.text, "", flavor)}\n`);
+      return childrenText.replace(/^ {4}/gm, "");
+    }
     const own = markdownSigns(line) + markdownText(line, flavor);
     // Lines below it stand four blanks further in, which must not be less than this.
     const number = line.number && line.number < 100 ? line.number : 1;
@@ -320,9 +325,10 @@ export const markdownFormatter: TreeFormatter = {
   formatBody(bodyText, title, options, names = { tags: [], aliases: [] }) {
     const text = RichTextStore.toString(title, options);
     // Where the name of the file can't say it.
-    const { fileName = fileNameOf(text) } = options;
+    const { fileName = fileNameOf(text), footnotes = [] } = options;
     const ownTitle = fileName === text ? undefined : text;
-    return `${writeFrontMatter({ ...names, title: ownTitle })}${text && `# ${text}\n\n`}${bodyText}`;
+    const body = [bodyText, ...footnotes].join("");
+    return `${writeFrontMatter({ ...names, title: ownTitle })}${text && `# ${text}\n\n`}${body}`;
   },
 };
 
