@@ -2,7 +2,6 @@ import { translate } from "#client/runtime/translate.ts";
 import { sendToHost } from "#client/runtime/window/desktop_host.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { relativeWords } from "#client/ui/display/time_words.ts";
-import { chooseFile } from "#client/ui/pickers/choose_file.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { areUpdatesAutomatic } from "#client/window/updates/follow_updates.ts";
 import { type ReleaseChannel, releaseChannel } from "#client/window/updates/release_channel.ts";
@@ -128,8 +127,7 @@ export function computerSettings(): SettingsGroup[] {
 }
 
 async function restoreCopy(): Promise<void> {
-  const copy = await chooseFile(".zip,.db", "backup-file");
-  if (copy) await (await import("#client/import_export/dialog/import_dialog.tsx")).importFiles([copy]);
+  (await import("#client/import_export/dialog/import_dialog.tsx")).chooseFilesToImport("backup");
 }
 
 function lastUpdateInWords(): string {
