@@ -206,6 +206,23 @@ test("footnotes of several texts have numbers of their own in one file", async (
   expect(await write(htmlFormatter)).toContain("<li><sup>3</sup> z</li>");
 });
 
+test("the numbers of footnotes rise after their paragraphs were moved, from the lowest one, and what was typed stays", async () => {
+  const zib = await openOutline(
+    "doc\n  b\n    [^44]: y\n  a\n    [^43]: x\n    [^*]: z\n  typed[^3]\n  [^3]: Durkheim\nFootnote",
+  );
+  const notes = ["[^44]: y", "[^43]: x", "[^*]: z"].map(zib);
+  for (const note of notes) await note.addTypeParent(zib("Footnote"));
+  const [y, x, z] = notes.map(({ _id }) => ({ i: "q", _id, pin: true }) as const);
+  await zib("b").update({ [ZibFieldKeys.KEY]: ["b", y!] });
+  await zib("a").update({ [ZibFieldKeys.KEY]: ["a", x!, z!] });
+  const write = (formatter: TreeFormatter) =>
+    formatZibTree(zib("doc"), formatter, { knowledgeBaseId: zib("doc").owner });
+  const lines = ["b43", "43 y", "a44*", "44 x", "* z", "typed[^3]", "[^3]: Durkheim"];
+  const plain = (text: string) => text.replace(/<[^>]*>/g, "").trim();
+  expect((await write(htmlFormatter)).match(/<li>.*/g)!.map(plain)).toEqual(lines);
+  expect((await write(docxFormatter)).split("\n").map(plain)).toEqual(["doc", ...lines, ""]);
+});
+
 test("a line has a name for those that lead there from the exported files, and for no others", async () => {
   const to = (_id: string) => ({ key: [{ i: "q", _id } as const] });
   const zib = await openOutline("doc\n  a\n  b\n  portal\nother\n  c\nhome\n  d\n  e", {

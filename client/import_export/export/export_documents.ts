@@ -446,7 +446,12 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     (await format(root, formatter.startDepth)) +
     (table ? "" : await taggedWith(root, formatter, options)) +
     writeTexts(isSentAlone ? await sourceTitlesOf(root) : []);
-  return formatter.formatBody(body, await withPictures(root.key ?? [], options), options, await namesOf(root));
+  return formatter.formatBody(
+    withRisingNumbers(body),
+    await withPictures(root.key ?? [], options),
+    options,
+    await namesOf(root),
+  );
 }
 
 /** A document may be a card or a to-do as well, or have a picture beside it. Its title says nothing of that. */
@@ -594,16 +599,32 @@ function labelsOfFootnotes(): FormatOptions["labelOfFootnote"] {
   };
 }
 
-/** With small raised numbers, as on the page, where the format knows such. They are stored with the signs of Markdown. */
+/** On both sides of each raised label until the whole file is written. No text has it. */
+const LABEL_SIGN = "\uFDD9";
+const raisedLabels = new RegExp(`${LABEL_SIGN}([^${LABEL_SIGN}]*)${LABEL_SIGN}`, "g");
+
+/** Footnotes keep their numbers where their lines are moved. In a file nobody could put them right, and a chapter may begin with 43. */
+function withRisingNumbers(body: string): string {
+  const labels = new Set(Array.from(body.matchAll(raisedLabels), ([, label]) => label!));
+  const numbers = [...labels].filter((label) => /^\d+$/.test(label));
+  const rising = numbers.toSorted((a, b) => Number(a) - Number(b));
+  const shown = new Map(numbers.map((number, i) => [number, rising[i]!]));
+  return body.replace(raisedLabels, (_, label: string) => shown.get(label) ?? label);
+}
+
+/**
+ * With small raised numbers, as on the page, where the format knows such. They are stored with the signs of Markdown. `noteId`: of a
+ * line that is a footnote. Where both were typed, they stay as they are.
+ */
 function withFootnotes(
   text: RichText,
   { typesetsFormulas }: TreeFormatter,
   { knowledgeBaseId, labelOfFootnote }: FormatOptions,
   noteId?: string,
 ): RichText {
-  const labelOf = (id: string | undefined, own: string) => (id && labelOfFootnote?.(id, own)) || own;
+  const labelOf = (id: string, own: string) => labelOfFootnote?.(id, own) || own;
   const raised = (label: string) =>
-    ({ i: RichTextElementKind.TEXT, text: label, [RichTextMark.SUPERSCRIPT]: true }) as const;
+    ({ i: RichTextElementKind.TEXT, text: LABEL_SIGN + label + LABEL_SIGN, [RichTextMark.SUPERSCRIPT]: true }) as const;
   return text.flatMap((item, at): RichText => {
     if (isRichTextZibReferenceItem(item) && item.pin) {
       const sign = RichTextStore.toString([item], { knowledgeBaseId, pinsAsSeen: true });
@@ -614,7 +635,7 @@ function withFootnotes(
     }
     const words = at === 0 ? textOfItem(item) : undefined;
     const [sign, own] = /^\[\^([^\]\s]+)\]: /.exec(words ?? "") ?? [];
-    if (!sign) return [item];
+    if (!sign || !noteId) return [item];
     const [label, rest] = [labelOf(noteId, own!), words!.slice(sign.length)];
     return typesetsFormulas ? [raised(label), " ", withText(item, rest)] : [withText(item, `[^${label}]: ${rest}`)];
   });
