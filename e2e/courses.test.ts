@@ -143,6 +143,41 @@ test("who changes or deletes one day of a weekly event leaves alone what has bee
   await choir.waitFor();
 });
 
+test("who swaps or leaves out one day of an event has all others still", async () => {
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const shifts = page.getByRole("main").getByRole("button", { name: "Night shift" });
+  const leftEdges = (buttons: Locator) =>
+    buttons.evaluateAll((found) => found.map((button) => Math.round(button.getBoundingClientRect().left / 10)));
+  const days = async () => {
+    const columns = await leftEdges(page.getByRole("button", { name: /^New event on/ }));
+    return (await leftEdges(shifts)).map((left) => 4 + columns.indexOf(left));
+  };
+  const typeDay = async (day: string) => {
+    await page.getByLabel("Day", { exact: true }).fill(day);
+    await page.keyboard.press("Tab");
+  };
+  await press("New event");
+  await page.getByLabel("Title").fill("Night shift");
+  await typeDay("2027-01-04");
+  await page.getByLabel("Repeats").click();
+  await page.getByText("Every day").last().click();
+  await page.getByLabel("Until").fill("2027-01-07");
+  await press("Add");
+  await expect.poll(days).toEqual([4, 5, 6, 7]);
+  await shifts.nth(2).click();
+  await typeDay("2027-01-09");
+  await page.getByLabel("Repeats").click();
+  await page.getByText("Does not repeat").last().click();
+  await press("Save");
+  await expect.poll(days).toEqual([4, 5, 7, 9]);
+  await page.keyboard.press("Control+z");
+  await expect.poll(days).toEqual([4, 5, 6, 7]);
+  await shifts.first().click();
+  await typeDay("2027-01-05");
+  await press("Leave out this day");
+  await expect.poll(days).toEqual([5, 6, 7]);
+});
+
 test("the name of a course counts also when a key leads away while it is typed", async () => {
   const name = page.getByLabel("Name of the course");
   const openCourse = async (title: string) => {

@@ -15,7 +15,13 @@ import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createCalendarEvent, hasEventBegunBefore, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
 import { dayTitle } from "#client/model/daily/day_title.ts";
-import { hasNotesOfPastEvent, keepEventBefore } from "#client/model/daily/past_events.ts";
+import {
+  hasNotesOfPastEvent,
+  hasOtherDays,
+  keepEventBefore,
+  leaveOutDay,
+  moveOneOfEvent,
+} from "#client/model/daily/past_events.ts";
 import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import {
   formatRecurrenceRule,
@@ -135,26 +141,45 @@ function nameOfKind(kind: CalendarItem["kind"]): string {
 }
 
 /** What is saved of a repeated event holds from the pressed day on: what has been stays as it was. */
-async function saveEvent({ kind, zib }: CalendarItem, before: EventFields, next: EventFields): Promise<void> {
+async function saveEvent(item: CalendarItem, before: EventFields, next: EventFields): Promise<void> {
+  const { kind, zib } = item;
   // The last words of the title count for both parts.
   await flushAllTextCaches();
   await writeGuarantee("saveCalendarEvent", async () => {
-    const [startTime, endTime] = [next.startTime || undefined, next.endTime || undefined];
     if (kind === "task") {
       if (next.priority !== before.priority) await setTaskPriority(zib, next.priority);
-      return setTaskDueDate(zib, { date: parseDayText(next.day)!, time: startTime });
+      return setTaskDueDate(zib, { date: parseDayText(next.day)!, time: next.startTime || undefined });
     }
-    if (!isSameButForEnd(before, next)) {
-      if (kind === "event" && hasEventBegunBefore(zib, before.day)) await keepEventBefore(zib, before.day);
-      await keepMonthDay(zib, before, next);
-      await setCalendarEventDay(zib, next.day, { startTime, endTime });
-    }
-    await setRecurrence(zib, next);
+    const isToRepeatNoMore = before.recurrence !== "None" && next.recurrence === "None";
+    return isToRepeatNoMore ? repeatNoMore(item, before, next) : changeFromHere(item, before, next);
   });
   const isRepeated = before.recurrence !== "None" && next.recurrence !== "None";
   if (!isRepeated || isSameButForEnd(before, next)) return;
   toast.info(translate("“{{title}}” has changed from {{day}} on.", namesOf(zib, before.day)));
 }
+
+async function changeFromHere({ kind, zib }: CalendarItem, before: EventFields, next: EventFields): Promise<void> {
+  if (!isSameButForEnd(before, next)) {
+    if (kind === "event" && hasEventBegunBefore(zib, before.day)) await keepEventBefore(zib, before.day);
+    await keepMonthDay(zib, before, next);
+    await setCalendarEventDay(zib, next.day, timesOf(next));
+  }
+  await setRecurrence(zib, next);
+}
+
+async function repeatNoMore(item: CalendarItem, before: EventFields, next: EventFields): Promise<void> {
+  const { day, kind, zib } = item;
+  const isMoved = next.day !== before.day || !dequal(timesOf(next), timesOf(before));
+  // Who swaps one shift has all others still.
+  if (isMoved && kind === "event" && hasOtherDays(zib, day)) return moveOneOfEvent(zib, day, next.day, timesOf(next));
+  const endsHere = next.day <= day && hasEventBegunBefore(zib, day);
+  await changeFromHere(item, before, endsHere ? { ...next, recurrence: before.recurrence, until: day } : next);
+}
+
+const timesOf = ({ endTime, startTime }: EventFields) => ({
+  startTime: startTime || undefined,
+  endTime: endTime || undefined,
+});
 
 /** What is each month on the 31st stays so when it goes on from February. */
 async function keepMonthDay(event: ZibObject, before: EventFields, next: EventFields): Promise<void> {
@@ -199,18 +224,16 @@ function EventEditor({ first, given, item }: EventEditorProps): ReactElement {
     });
   }, [isChanged]);
   const save = async (next: EventFields) => isChanged && (await saveEvent(item, given, next));
-  const shownDay = kind === "lecture" ? item.day : fields.day;
-  const set = (changed: Partial<EventFields>) => {
-    // What has been stays: it ends with the one that was pressed.
-    const endsHere = changed.recurrence === "None" && item.day > first;
-    setFields((before) => ({ ...before, ...(endsHere ? { until: shownDay } : changed) }));
+  const leaveOut = async () => {
+    await leaveOutDay(zib, item.day);
+    await close();
   };
   return (
     <EventForm
       title={<EventTitle zib={zib} />}
       fields={fields}
       begins={isSameButForEnd(fields, given) ? first : fields.day}
-      set={set}
+      set={(changed) => setFields((before) => ({ ...before, ...changed }))}
       isTask={isTask}
       mayHaveOwnRule={given.recurrence === "Custom"}
       onSave={save}
@@ -222,7 +245,7 @@ function EventEditor({ first, given, item }: EventEditorProps): ReactElement {
             {translate("Open its notes")}
           </Button>
           {given.recurrence !== "None" && !isTask && (
-            <Button kind="quiet" onClick={() => saveAnd(() => leaveOut(zib, shownDay))}>
+            <Button kind="quiet" onClick={() => void leaveOut()}>
               {translate("Leave out this day")}
             </Button>
           )}
@@ -399,11 +422,6 @@ const recurrences = (): { value: Recurrence; label: string }[] => [
   { value: "Monthly", label: translate("Every month") },
   { value: "Custom", label: translate("By a rule of its own") },
 ];
-
-async function leaveOut(zib: ZibObject, day: string): Promise<void> {
-  const leftOut = (zib.getPowerupProperty(Calendar, slots.ExcludedDates) ?? "").split(",").filter(Boolean);
-  await zib.setPowerupPropertyAsEnum(Calendar, slots.ExcludedDates, [...leftOut, day].join(","));
-}
 
 async function remove({ day, kind, zib }: CalendarItem): Promise<void> {
   if (kind !== "task" && (hasEventBegunBefore(zib, day) || (await hasPastWithItsNotes(zib)))) {

@@ -12,7 +12,7 @@ import {
   nextDayOfEvent,
   setCalendarEventInfo,
 } from "./calendar_events.ts";
-import { hasNotesOfPastEvent, keepEventBefore } from "./past_events.ts";
+import { hasNotesOfPastEvent, hasOtherDays, keepEventBefore, leaveOutDay, moveOneOfEvent } from "./past_events.ts";
 
 test("an event keeps its times, a reminder at its very start too, and stays one without them", async () => {
   registerBuiltInPowerups([]);
@@ -81,4 +81,25 @@ test("its notes are seen in the past too, in one frame each time, and stay where
   expect(await Promise.all(events.slice(1).map(shown))).toEqual([["minutes"], ["minutes"]]);
   expect(events.map((event) => event.isTaggedAsDocument())).toEqual([true, false, false]);
   expect(idsOf(await round.childrenZibAsync())).toEqual(["minutes", "draft"]);
+});
+
+test("one day that is moved leaves all others where they are, and shows the notes of the block", async () => {
+  const find = await openOutline("ward\n  shift\n    handover");
+  const [parent, shift] = [find("ward"), find("shift")];
+  await setCalendarEventInfo(shift, { startDate: "2026-01-04", startTime: "22:00", reminderOffsetMinutes: 5 });
+  const { Calendar } = BuiltInPowerupCode;
+  const { EndDate, Recurrence } = PowerupSlotCodes.Calendar;
+  await shift.setPowerupPropertyAsEnum(Calendar, Recurrence, "Daily");
+  await shift.setPowerupPropertyAsEnum(Calendar, EndDate, "2026-01-07");
+  await moveOneOfEvent(shift, "2026-01-04", "2026-01-09", { startTime: "21:00" });
+  const moved = (await parent.childrenZibAsync()).at(-1)!;
+  const january = { from: "2026-01-01", to: "2026-01-31" };
+  expect(daysOfEvent(shift, january)).toEqual(["2026-01-05", "2026-01-06", "2026-01-07"]);
+  expect(daysOfEvent(moved, january)).toEqual(["2026-01-09"]);
+  expect(calendarEventInfoOf(moved)).toMatchObject({ startTime: "21:00", reminderOffsetMinutes: 5 });
+  expect((await moved.childrenZibAsync())[0].directlyIncludedZibIds()).toEqual(["handover"]);
+  expect(["2026-01-05", "2026-01-07"].map((day) => hasOtherDays(shift, day))).toEqual([true, true]);
+  await leaveOutDay(shift, "2026-01-05");
+  await leaveOutDay(shift, "2026-01-07");
+  expect(hasOtherDays(shift, "2026-01-06")).toBe(false);
 });

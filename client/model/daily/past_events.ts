@@ -8,38 +8,76 @@ import { isLineOfItsOwn } from "../removal/abandoned_zibs.ts";
 import { addDays, parseDayText, toDayText } from "../todos/calendar_days.ts";
 import { createChildZib, createZib } from "../zib/new_zib.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
-import { calendarEventInfoOf } from "./calendar_events.ts";
+import {
+  type CalendarEventInfo,
+  calendarEventInfoOf,
+  hasEventBegunBefore,
+  nextDayOfEvent,
+  setCalendarEventDay,
+} from "./calendar_events.ts";
 
 const { Calendar } = BuiltInPowerupCode;
-const { EndDate } = PowerupSlotCodes.Calendar;
+const { EndDate, ExcludedDates, Recurrence, RecurrenceRule } = PowerupSlotCodes.Calendar;
 const { PORTAL_TYPE, TYPE } = ZibFieldKeys;
 
 /** Makes an event of its own of the days before this one, so that it can change from then on. */
 export function keepEventBefore(zib: ZibObject, day: string): Promise<void> {
   return writeGuarantee(`keepEventBefore.${zib._id}`, async () => {
-    const home = (await zib.parentZibAsync()) ?? (await getZibForPowerup(Calendar, zib.owner));
-    const fields = fieldsOfCopy(zib);
-    const past = await (home ? createChildZib(home, fields) : createZib(zib.owner, fields));
-    if (past.isTaggedAsDocument()) await past.setIsDocument(false);
+    const past = await copyEvent(zib);
     await past.setPowerupPropertyAsEnum(Calendar, EndDate, toDayText(addDays(parseDayText(day)!, -1)));
-    await showNotesOf(zib, past);
   });
 }
 
+/** Makes an event of its own of one day of a repeated one. Its other days stay. */
+export function moveOneOfEvent(
+  zib: ZibObject,
+  day: string,
+  movedTo: string,
+  times: Partial<CalendarEventInfo>,
+): Promise<void> {
+  return writeGuarantee(`moveOneOfEvent.${zib._id}`, async () => {
+    const moved = await copyEvent(zib);
+    for (const slot of [Recurrence, RecurrenceRule, EndDate, ExcludedDates])
+      await moved.setPowerupPropertyAsEnum(Calendar, slot, undefined);
+    await setCalendarEventDay(moved, movedTo, times);
+    await leaveOutDay(zib, day);
+  });
+}
+
+export async function leaveOutDay(zib: ZibObject, day: string): Promise<void> {
+  const leftOut = (zib.getPowerupProperty(Calendar, ExcludedDates) ?? "").split(",").filter(Boolean);
+  await zib.setPowerupPropertyAsEnum(Calendar, ExcludedDates, [...leftOut, day].join(","));
+}
+
+/** Whether it happens on other days than this one, too. */
+export function hasOtherDays(zib: ZibObject, day: string): boolean {
+  const dayAfter = toDayText(addDays(parseDayText(day)!, 1));
+  return hasEventBegunBefore(zib, day) || nextDayOfEvent(zib, dayAfter)! > day;
+}
+
+async function copyEvent(zib: ZibObject): Promise<ZibObject> {
+  const home = (await zib.parentZibAsync()) ?? (await getZibForPowerup(Calendar, zib.owner));
+  const fields = fieldsOfCopy(zib);
+  const copy = await (home ? createChildZib(home, fields) : createZib(zib.owner, fields));
+  if (copy.isTaggedAsDocument()) await copy.setIsDocument(false);
+  await showNotesOf(zib, copy);
+  return copy;
+}
+
 /** They stay below the event that goes on: a copy would have each to-do and each flashcard once more. */
-async function showNotesOf(event: ZibObject, past: ZibObject): Promise<void> {
+async function showNotesOf(event: ZibObject, copy: ZibObject): Promise<void> {
   const notes = (await event.childrenZibAsync()).filter((line) => isLineOfItsOwn(line) && !line.isEmpty());
   const isPortal = (line: ZibObject) =>
     line.type === ZibType.PORTAL && (line[PORTAL_TYPE] ?? PortalType.PORTAL) === PortalType.PORTAL;
   // Another portal around a portal would come with each further change.
-  for (const portal of notes.filter(isPortal)) await createChildZib(past, fieldsOfCopy(portal));
+  for (const portal of notes.filter(isPortal)) await createChildZib(copy, fieldsOfCopy(portal));
   const lines = notes.filter((line) => !isPortal(line));
   if (lines.length === 0) return;
-  const frame = await createChildZib(past, { [TYPE]: ZibType.PORTAL, [PORTAL_TYPE]: PortalType.PORTAL });
+  const frame = await createChildZib(copy, { [TYPE]: ZibType.PORTAL, [PORTAL_TYPE]: PortalType.PORTAL });
   await frame.directlyAddZibAsTopLevelChildren(lines);
 }
 
-/** Whether an event of the past shows notes that stand below this one. */
+/** Whether an event that was part of this one shows notes that stand below it. */
 export async function hasNotesOfPastEvent(zib: ZibObject): Promise<boolean> {
   for (const line of await zib.childrenZibAsync()) {
     for (const portal of await line.directlyIncludedPortalsInAsync()) {
