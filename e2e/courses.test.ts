@@ -178,6 +178,33 @@ test("who swaps or leaves out one day of an event has all others still", async (
   await expect.poll(days).toEqual([5, 6, 7]);
 });
 
+test("an event comes back each year, also one that was on the last day of each month before", async () => {
+  const press = (name: string) => page.getByRole("main").getByRole("button", { name, exact: true }).click();
+  const fair = page.getByRole("main").getByRole("button", { name: "Fair" });
+  const repeat = async (how: string) => {
+    await page.getByLabel("Repeats").click();
+    await page.getByText(how).last().click();
+  };
+  await press("New event");
+  await page.getByLabel("Title").fill("Fair");
+  await page.getByLabel("Day", { exact: true }).fill("2027-01-31");
+  await repeat("Every month");
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await fair.waitFor();
+  await press("Month");
+  await press("Later");
+  for (const change of [() => page.getByLabel("From").fill("8:00"), () => repeat("Every year")]) {
+    await fair.last().click();
+    await change();
+    await page.getByRole("button", { name: "Save" }).click();
+    await page.getByLabel("Title").waitFor({ state: "detached" });
+  }
+  await press("Later");
+  await fair.waitFor({ state: "detached" });
+  for (let month = 0; month < 11; month++) await press("Later");
+  await fair.waitFor();
+});
+
 test("the name of a course counts also when a key leads away while it is typed", async () => {
   const name = page.getByLabel("Name of the course");
   const openCourse = async (title: string) => {

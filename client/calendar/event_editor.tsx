@@ -200,6 +200,9 @@ async function setRecurrence(event: ZibObject, { recurrence, until }: EventField
   const write = async (slot: string, text: string | undefined) => {
     if (text !== event.getPowerupProperty(Calendar, slot)) await event.setPowerupPropertyAsEnum(Calendar, slot, text);
   };
+  // The rule of a former repetition may stand there still.
+  const isNewRule = recurrence === "Custom" && event.getPowerupProperty(Calendar, slots.Recurrence) !== recurrence;
+  if (isNewRule) await write(slots.RecurrenceRule, formatRecurrenceRule({ unit: "YEARLY", interval: 1 }));
   await write(slots.Recurrence, isRepeated ? recurrence : undefined);
   await write(slots.EndDate, (isRepeated && until) || undefined);
 }
@@ -235,7 +238,7 @@ function EventEditor({ first, given, item }: EventEditorProps): ReactElement {
       begins={isSameButForEnd(fields, given) ? first : fields.day}
       set={(changed) => setFields((before) => ({ ...before, ...changed }))}
       isTask={isTask}
-      mayHaveOwnRule={given.recurrence === "Custom"}
+      hasOwnRule={given.recurrence === "Custom" && !isYearly(zib)}
       onSave={save}
       notes={<EventNotes zib={zib} />}
       saveLabel={translate("Save")}
@@ -266,7 +269,8 @@ interface EventFormProps {
   begins: string;
   set(changed: Partial<EventFields>): void;
   isTask?: boolean;
-  mayHaveOwnRule?: boolean;
+  /** That is none to choose from, but may stay. */
+  hasOwnRule?: boolean;
   notes?: ReactNode;
   saveLabel?: string;
   /** They save first what stands in the fields. */
@@ -333,7 +337,7 @@ function EventForm(props: EventFormProps): ReactElement {
         <Select<Recurrence>
           aria-label={translate("Repeats")}
           value={fields.recurrence}
-          options={recurrences().filter(({ value }) => value !== "Custom" || look.mayHaveOwnRule)}
+          options={recurrences(look.hasOwnRule)}
           onChange={(recurrence) => set({ recurrence })}
         />
       )}
@@ -414,14 +418,19 @@ function EventNotes({ zib: { _id: zibId, owner } }: { zib: ZibObject }): ReactEl
   );
 }
 
-const recurrences = (): { value: Recurrence; label: string }[] => [
+const recurrences = (hasOwnRule?: boolean): { value: Recurrence; label: string }[] => [
   { value: "None", label: translate("Does not repeat") },
   { value: "Daily", label: translate("Every day") },
   { value: "Weekday", label: translate("From Monday to Friday") },
   { value: "Weekly", label: translate("Every week") },
   { value: "Monthly", label: translate("Every month") },
-  { value: "Custom", label: translate("By a rule of its own") },
+  { value: "Custom", label: hasOwnRule ? translate("By a rule of its own") : translate("Every year") },
 ];
+
+function isYearly(event: ZibObject): boolean {
+  const rule = parseRecurrenceRule("Custom", event.getPowerupProperty(Calendar, slots.RecurrenceRule));
+  return rule?.unit === "YEARLY" && rule.interval === 1;
+}
 
 async function remove({ day, kind, zib }: CalendarItem): Promise<void> {
   if (kind !== "task" && (hasEventBegunBefore(zib, day) || (await hasPastWithItsNotes(zib)))) {
