@@ -45,6 +45,7 @@ export interface CalendarViewProps {
 /** What both grids get. */
 export interface GridProps {
   days: readonly Date[];
+  /** Also of the day before the first one, whose night may reach into it. */
   items: readonly CalendarItem[];
   today: string;
   onOpen(item: CalendarItem): void;
@@ -59,7 +60,7 @@ export function CalendarView({ children, course, date, eventId }: CalendarViewPr
   const [day, setDay] = useState(() => parseDayText(date) ?? parseDayText(today)!);
   const firstWeekday = useReactive(firstDayOfWeek, [], "CalendarView");
   const days = useMemo(() => daysOfView(view, day, firstWeekday), [view, day, firstWeekday]);
-  const items = useCalendarItems({ from: toDayText(days[0]!), to: toDayText(days.at(-1)!) }, course);
+  const items = useCalendarItems({ from: toDayText(addDays(days[0]!, -1)), to: toDayText(days.at(-1)!) }, course);
   /** Who doesn't see what they have added adds it once more. */
   const bringIntoView = (added: string) => {
     const isOneDayShown = Env.mobile.mode.isPhone && view === "week";
@@ -72,7 +73,8 @@ export function CalendarView({ children, course, date, eventId }: CalendarViewPr
     answer();
     return calendarCreateEventRequested.addListener(answer);
   });
-  useWantedEvent(items, eventId);
+  const inView = items.filter((item) => item.day >= toDayText(days[0]!));
+  useWantedEvent(inView, eventId);
   usePageUndo((write) => items.some(({ zib }) => zib._id === write.id) || wasDated(write));
 
   const turn = (by: number) =>

@@ -23,6 +23,19 @@ test("an event stays within its day, and high enough to be read", () => {
   ]);
 });
 
+test("a night goes on in the next morning, but for one that ends at midnight", () => {
+  const nights = [item("22:00", "06:30"), item("20:00", "00:00"), item("21:00", "23:00"), item("23:00")];
+  const placed = placeTimedItems([item("06:00", "07:00")], nights).map(({ left, top, height }) => [
+    top * 24,
+    height * 24,
+    left,
+  ]);
+  expect(placed).toEqual([
+    [0, 6.5, 0],
+    [6, 1, 0.5],
+  ]);
+});
+
 test.each([
   ["09:00", "10:00", "14:00", "15:00"],
   ["22:00", "23:30", "23:00", "00:30"],

@@ -14,11 +14,12 @@ const MINUTES_A_DAY = 24 * 60;
 const SHORTEST = 30;
 const USUAL = 60;
 
-/** Events that are at the same time stand side by side. */
-export function placeTimedItems(items: readonly CalendarItem[]): PlacedItem[] {
-  const spans = items
-    .map((item) => ({ item, ...spanOf(item) }))
-    .sort((one, other) => one.start - other.start || other.end - one.end);
+/** Events that are at the same time stand side by side. What has begun on the day before stands there until it ends. */
+export function placeTimedItems(items: readonly CalendarItem[], dayBefore: readonly CalendarItem[] = []): PlacedItem[] {
+  const spans = [
+    ...dayBefore.filter(isOnNextDay).map((item) => ({ item, ...restOf(item) })),
+    ...items.map((item) => ({ item, ...spanOf(item) })),
+  ].sort((one, other) => one.start - other.start || other.end - one.end);
   const placed: PlacedItem[] = [];
   let group: { span: (typeof spans)[number]; column: number }[] = [];
   let groupEnd = 0;
@@ -42,10 +43,20 @@ export function placeTimedItems(items: readonly CalendarItem[]): PlacedItem[] {
   return placed;
 }
 
-function spanOf({ startTime, endTime }: CalendarItem): { start: number; end: number } {
+interface Span {
+  start: number;
+  end: number;
+}
+
+const isOverNight = ({ endTime, startTime }: CalendarItem) => !!endTime && endTime < startTime!;
+const isOnNextDay = (item: CalendarItem) => isOverNight(item) && item.endTime !== "00:00";
+
+const restOf = ({ endTime }: CalendarItem): Span => ({ start: 0, end: Math.max(minutesOf(endTime!), SHORTEST) });
+
+function spanOf(item: CalendarItem): Span {
+  const { endTime, startTime } = item;
   const start = Math.min(minutesOf(startTime!), MINUTES_A_DAY - SHORTEST);
-  const isOverNight = endTime && endTime < startTime!;
-  const end = isOverNight ? MINUTES_A_DAY : endTime ? minutesOf(endTime) : start + USUAL;
+  const end = isOverNight(item) ? MINUTES_A_DAY : endTime ? minutesOf(endTime) : start + USUAL;
   return { start, end: Math.min(MINUTES_A_DAY, Math.max(end, start + SHORTEST)) };
 }
 

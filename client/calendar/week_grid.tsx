@@ -1,5 +1,5 @@
 import { type MouseEvent, type ReactElement, useEffect, useRef } from "react";
-import { toDayText } from "#client/model/todos/calendar_days.ts";
+import { addDays, toDayText } from "#client/model/todos/calendar_days.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { useMinute } from "#client/ui/hooks/use_today.ts";
@@ -23,6 +23,7 @@ export function WeekGrid({ days, items, onCreate, onOpen, today }: GridProps): R
   const weekday = new Intl.DateTimeFormat(language, { weekday: "short" });
   const wholeDay = new Intl.DateTimeFormat(language, { dateStyle: "full" });
   const hourName = new Intl.DateTimeFormat(language, { hour: "numeric" });
+  const timedOn = (day: Date) => items.filter((item) => item.day === toDayText(day) && item.startTime);
   return (
     <div
       ref={scroller}
@@ -65,7 +66,6 @@ export function WeekGrid({ days, items, onCreate, onOpen, today }: GridProps): R
         </div>
         {days.map((day) => {
           const text = toDayText(day);
-          const timed = items.filter((item) => item.day === text && item.startTime);
           return (
             // biome-ignore lint/a11y: the name of the day above makes events with the keyboard
             <div
@@ -77,7 +77,7 @@ export function WeekGrid({ days, items, onCreate, onOpen, today }: GridProps): R
               onClick={(event) => onCreate(text, timeAt(event))}
             >
               {text === today && <PresentTime />}
-              {placeTimedItems(timed).map(({ height, item, left, top, width }) => (
+              {placeTimedItems(timedOn(day), timedOn(addDays(day, -1))).map(({ height, item, left, top, width }) => (
                 <div
                   key={item.id}
                   className="absolute pe-0.5 pb-px"
