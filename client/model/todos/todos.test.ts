@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
-import { openOutline } from "../zib/test_zibs.ts";
+import { idsOf, openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { addDays, parseDayText, startOfDay, toDayText } from "./calendar_days.ts";
 import { formatRecurrenceRule, nextOccurrence, parseRecurrenceRule, type Recurrence } from "./recurrence.ts";
@@ -151,6 +151,16 @@ test("the lists of open to-dos never hold a finished one, the list by state ends
     "a",
     "bc",
   ]);
+});
+
+test("after midnight, what is due at an hour of the night is on today's list, and the next day is not", async () => {
+  const zib = await openOutline("evening\ninfusion\nyesterday\ntomorrow");
+  const due = { evening: ["09", "22:00"], infusion: ["10", "02:00"], yesterday: ["09"], tomorrow: ["10"] };
+  for (const [id, [date, time]] of Object.entries(due))
+    await makeZibATask(zib(id), { dueDate: { date: day(`2026-03-${date}`), time } });
+  const entries = Object.keys(due).map((id) => todoEntryOf(zib(id)));
+  const listed = filterTodosForView(entries, "today", day("2026-03-09"), day("2026-03-10"));
+  expect(idsOf(listed.map((entry) => entry.zib))).toEqual(["evening", "infusion", "yesterday"]);
 });
 
 test("a to-do reminds before its dates, in the morning where it has no time, and no more once it is done", async () => {

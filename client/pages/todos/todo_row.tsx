@@ -1,7 +1,7 @@
 import type { ReactElement } from "react";
 import { TaskPriorityMark } from "#client/calendar/task_priority.tsx";
 import { today } from "#client/model/daily/daily_documents.ts";
-import { formatWallTime } from "#client/model/todos/calendar_days.ts";
+import { formatWallTime, parseDayText } from "#client/model/todos/calendar_days.ts";
 import { todoEntryOf } from "#client/model/todos/todo_views.ts";
 import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -9,6 +9,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { dayNear } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useToday } from "#client/ui/hooks/use_today.ts";
 import { RefreshIcon } from "#client/ui/icons/icons.ts";
 
 /** Of one whose text fits into a line, in pixels. */
@@ -22,6 +23,7 @@ interface TodoRowProps {
 /** Its text leads to the line. */
 export function TodoRow({ zib, onToggled }: TodoRowProps): ReactElement {
   const now = useReactive(today, [], "today");
+  const calendarDay = parseDayText(useToday())!;
   // In another time zone its day has another midnight, and today is told anew.
   const { task, isCompleted } = useReactive(() => todoEntryOf(zib), [zib, now], "TodoRow");
   const title = useReactive(() => titleOrUntitledAsyncReactive(zib.reactOnUpdates() ?? zib), [zib], "titleOfTodo");
@@ -52,7 +54,7 @@ export function TodoRow({ zib, onToggled }: TodoRowProps): ReactElement {
       {task.recurrence !== "None" && <RefreshIcon size={14} className="zq-clr-content-tertiary" />}
       {when && (
         <span className={`shrink-0 text-sm ${isLate ? "zq-clr-content-danger" : "zq-clr-content-tertiary"}`}>
-          {dayNear(when.date, now)}
+          {dayNear(when.date, when.time ? calendarDay : now)}
           {when.time && `, ${formatWallTime(when.time)}`}
         </span>
       )}

@@ -1,7 +1,7 @@
 import { type ReactElement, useMemo, useState } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { today } from "#client/model/daily/daily_documents.ts";
-import { toDayText } from "#client/model/todos/calendar_days.ts";
+import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { Task, TaskDate } from "#client/model/todos/tasks.ts";
 import { filterTodosForView, type TodoEntry, type TodoView } from "#client/model/todos/todo_views.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
@@ -16,6 +16,7 @@ import { MeasuredRows } from "#client/ui/display/measured_rows.tsx";
 import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { moveBetweenRows } from "#client/ui/focus/row_keys.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useToday } from "#client/ui/hooks/use_today.ts";
 import { CalendarAltIcon, CheckIcon, ClockIcon, ListIcon, PlusIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { useStatePersistedGlobal } from "#client/ui/registries/page_state.ts";
@@ -47,6 +48,7 @@ interface TodoGroup {
 export function TodosPage(): ReactElement {
   const entries = useTodos();
   const now = useReactive(today, [], "today");
+  const calendarDay = parseDayText(useToday())!;
   const [selection, setSelection] = useState<Selection>({ view: "open" });
   // What is ticked off here stays where it is until the user looks at something else. One that repeats has its next day by then.
   const [staying, setStaying] = useState<ReadonlyMap<string, ListedTodo>>(new Map());
@@ -76,7 +78,7 @@ export function TodosPage(): ReactElement {
   };
   const shownIn = (view: TodoView, among: readonly TodoEntry[]) => {
     const asBefore = among.map((entry) => staying.get(entry.zib._id) ?? entry);
-    const shown = new Set(filterTodosForView(asBefore, view, now));
+    const shown = new Set(filterTodosForView(asBefore, view, now, calendarDay));
     return asBefore.filter((entry) => shown.has(entry));
   };
   const { view, document } = selection;
@@ -122,7 +124,9 @@ export function TodosPage(): ReactElement {
               icon={icon}
               label={label}
               count={
-                each === "completed" || each === "status" ? undefined : filterTodosForView(entries, each, now).length
+                each === "completed" || each === "status"
+                  ? undefined
+                  : filterTodosForView(entries, each, now, calendarDay).length
               }
               isCurrent={!document && view === each}
               onClick={() => select({ view: each })}
