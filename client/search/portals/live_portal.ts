@@ -22,7 +22,7 @@ import { changesForRows } from "./row_changes.ts";
 import { rowsOfSimpleTable } from "./simple_tables.ts";
 import { type KnownSortValues, sortTableRowsBySlots } from "./table_sorting.ts";
 
-const { EMBEDDED_SEARCH_ID, SEARCH_PORTAL_ORDER, TABLE_SORT } = ZibFieldKeys;
+const { EMBEDDED_SEARCH_ID, PORTAL_DIRECTLY_INCLUDED_ZIB, SEARCH_PORTAL_ORDER, TABLE_SORT } = ZibFieldKeys;
 const { SearchPortal } = BuiltInPowerupCode;
 const { Filter } = PowerupSlotCodes.SearchPortal;
 
@@ -55,6 +55,8 @@ export class LivePortal {
   private isIndexing = false;
   /** What was looked for when all rows were last found. At first, those that stand there are believed to be all. */
   private foundWhole?: string;
+  /** By id, of rows whose notes are removed. Nothing of it is stored. */
+  private readonly formerPlaces = new Map<string, string>();
 
   constructor(private known: ZibObject) {}
 
@@ -226,6 +228,7 @@ export class LivePortal {
         areHeld:
           this.mayMissRows() || this.isToRunAnew || areRowsHeld(portal) || (!keepsPlaces && this.findsTextsLater),
         keepsPlaces,
+        formerPlaces: this.formerPlaces,
       });
     };
     if (Object.keys(changes()).length === 0) return;
@@ -234,7 +237,18 @@ export class LivePortal {
     const zibs = await getZibCollection(portal.owner).findManyAsync(added);
     await Promise.all(zibs.map((zib) => zib.getAncestorsAsync()));
     // The user may have dragged a row meanwhile.
+    this.notePlaces(portal);
     await portal.update(changes(), OF_A_RUN);
+    for (const id of rowIds) this.formerPlaces.delete(id);
+  }
+
+  /** What takes removed notes out of the list is no edit, so undo brings back the notes alone. */
+  private notePlaces(portal: ZibObject): void {
+    const collection = getZibCollection(portal.owner);
+    for (const [id, { d, w }] of Object.entries(portal[PORTAL_DIRECTLY_INCLUDED_ZIB] ?? {})) {
+      const place = w ?? d;
+      if (typeof place === "string" && !collection.findOneRaw(id)) this.formerPlaces.set(id, place);
+    }
   }
 
   /** It is written again behind an undo or redo. That is never waited for here: it may wait for whoever has asked for this run. */

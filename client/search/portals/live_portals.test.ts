@@ -227,6 +227,28 @@ test("removed rows that come back by undo stand at their places", async () => {
   await expectRows(portal, "one", "two", "three");
 });
 
+test("rows that were removed with another table come back by undo in the order that the user gave them", async () => {
+  const { removeZibs } = await import("#client/model/removal/removal.ts");
+  const tag = await make("Shared");
+  const home = await make("Home");
+  const rows = await Promise.all(["one", "two", "three", "four"].map((name) => make(name, home)));
+  for (const row of rows) await row.addTypeParent(tag);
+  const portal = await makeList([" #", to(tag)]);
+  await vi.waitFor(() => expect(rowsOf(portal)).toHaveLength(4));
+  await portal.setZibOrderInPortal([rows[3]!, rows[1]!, rows[0]!, rows[2]!]);
+  await rows[0]!.setParent(undefined);
+  await removeZibs([home], RemoveReason.EDITOR_REMOVE_DEPRECATED, { skipLargeDeletionConfirmation: true });
+  await expectRows(portal, "one");
+  await app.undoHistory.undo();
+  await expectRows(portal, "four", "two", "one", "three");
+  // Who comes back without having been removed is new here.
+  const second = rows[1]!.refind()!;
+  await second.removeTypeParent(tag);
+  await expectRows(portal, "four", "one", "three");
+  await second.addTypeParent(tag);
+  await expectRows(portal, "four", "one", "three", "two");
+});
+
 test("a copy of the columns of a simple table comes and goes whole with undo and redo", async () => {
   const { createBlankTable } = await import("#client/model/tables/new_tables.ts");
   const { duplicateTable } = await import("#client/model/tables/table_copies.ts");

@@ -16,6 +16,8 @@ export interface RowOptions {
   areHeld?: boolean;
   /** Rows that go will come back when the filter is taken away: their places wait for them. */
   keepsPlaces?: boolean;
+  /** By id: where rows stood whose notes were removed. They may come back by undo. */
+  formerPlaces?: ReadonlyMap<string, string>;
 }
 
 /**
@@ -46,13 +48,14 @@ export function changesForRows(portal: StoredPortal, rowIds: readonly string[], 
   const lastKey = keys.sort().at(-1) ?? "a0";
   // Rows that share a key stay in the order in which they came.
   const keyOfNew = lastKey > "a0" ? keyAfter(lastKey) : "a0";
+  const placeOf = (id: string) => included[id]?.w ?? options.formerPlaces?.get(id) ?? keyOfNew;
   for (const id of rows) {
-    if (!isRow(id)) changes[fieldPath(INCLUDED, id, "d")] = included[id]?.w ?? keyOfNew;
+    if (!isRow(id)) changes[fieldPath(INCLUDED, id, "d")] = placeOf(id);
     if (included[id]?.w) changes[fieldPath(INCLUDED, id, "w")] = undefined;
     if (states[id]?.h !== ROOT_INCLUDED_IN_FLAT_LIST) changes[fieldPath(STATE, id, "h")] = ROOT_INCLUDED_IN_FLAT_LIST;
   }
   if (!options.isSorted || options.areHeld) return changes;
-  const siblings = [...rows].map((id) => ({ i: id, f: isRow(id) ? keyOf(id) : (included[id]?.w ?? keyOfNew) }));
+  const siblings = [...rows].map((id) => ({ i: id, f: isRow(id) ? keyOf(id) : placeOf(id) }));
   for (const [id, key] of keysForOrder(siblings)) changes[fieldPath(INCLUDED, id, "d")] = key;
   return changes;
 }
