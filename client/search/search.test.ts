@@ -83,6 +83,16 @@ test("what is renamed, emptied, removed and brought back shows in the results", 
   expect(await app.find("continents")).toEqual(["Continents wander"]);
 });
 
+test("a row is found by its whole name also where the columns of many others answer its words", async () => {
+  const table = await make("Nutrition");
+  for (const letter of "BCDEFGHIJK") {
+    await make("Amount", await make(`Vitamin ${letter}`, table), { type: ZibType.DESCRIPTOR });
+  }
+  await make("Vitamin A", table);
+  const found = await app.find("vitamin a", { numResults: 8 });
+  expect([found.length, found.at(-1)]).toEqual([8, "Vitamin A"]);
+});
+
 test("a reference finds what refers to it, a tag narrows that down", async () => {
   const [anna, project] = [await make("Anna"), await make("Project")];
   const letter = await app.createZib(app.knowledgeBaseId, { key: ["Letter to ", referenceTo(anna)] });

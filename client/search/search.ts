@@ -20,7 +20,13 @@ import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { lowestSearchCost, makeRankedQuery, type RankedQuery, rankSearchMatch } from "./ranking.ts";
 import { prepSearchCache } from "./search_cache.ts";
 import { type Candidates, getSearchEngine, type SearchEngine } from "./search_engine.ts";
-import { type FullTextSearchHit, NEW_ZIB_PLACEHOLDER_DUPE_1, type SearchHit, type ZibHit } from "./search_hits.ts";
+import {
+  type FullTextSearchHit,
+  hasAllWords,
+  NEW_ZIB_PLACEHOLDER_DUPE_1,
+  type SearchHit,
+  type ZibHit,
+} from "./search_hits.ts";
 import { isKindOfProgram, type ZibSearchInfo } from "./search_info.ts";
 import { noteOfRow } from "./search_tables.ts";
 import { normalizeSearchQuery, queryWords } from "./search_words.ts";
@@ -180,7 +186,11 @@ class SearchRun {
       const numbers = linked ? [...linked].filter((note) => isMeant?.(note) ?? true) : below;
       await this.collect((limit) => this.engine.bestRows(limit, numbers), context, false);
     }
-    const hits = this.best().map((found) => this.toHit(found));
+    const hits = await this.withNamed(
+      this.best().map((found) => this.toHit(found)),
+      context,
+      isMeant,
+    );
     return this.options.addNewZibPlaceholder ? this.withOfferToMakeIt(hits) : hits;
   }
 
@@ -222,6 +232,23 @@ class SearchRun {
 
   private best(): Found[] {
     return [...this.found.values()].sort(byCost).slice(0, this.numResults);
+  }
+
+  /** "Vitamin A" means this row of a table, and not the "Amount" of each vitamin: these may leave no room for it. */
+  private async withNamed(
+    hits: ZibHit[],
+    context: number | undefined,
+    isMeant: ((row: number) => boolean) | undefined,
+  ): Promise<ZibHit[]> {
+    const name = normalizeSearchQuery(this.query.text);
+    const isNamed = (text: string) => normalizeSearchQuery(text) === name;
+    const isOfOthers = (hit: ZibHit) => !hasAllWords({ ...hit, path: [] }, this.words);
+    if (hits.length < this.numResults || !hits.some(isOfOthers) || hits.some(({ text }) => isNamed(text))) return hits;
+    const rows = (await this.engine.rowsWithTexts([this.query.text.trim()])).filter(({ x }) => isMeant?.(x) ?? true);
+    const best = rows.sort((one, other) => one.bucket! - other.bucket!).slice(0, RANKED_FIRST);
+    this.rankIn(await this.engine.readerOf(best), best, context, true);
+    const [named] = [...this.found.values()].filter(({ entry }) => isNamed(shownText(entry.shown.key))).sort(byCost);
+    return named ? [...hits.slice(0, -1), this.toHit(named)] : hits;
   }
 
   private costOfLastResult(): number {
@@ -283,6 +310,7 @@ class SearchRun {
       isDocument: entry.IS_DOCUMENT,
       isFolder: entry.IS_FOLDER,
       isTag: isTag(graph, note),
+      hasTag: graph.linkedZibs(note, LinkType.TAG).length > 0,
       isFile: hasPowerup(graph.kind(note), BuiltInPowerupCode.UploadedFile),
       isPrivate:
         graph.forest.path(note).some((each) => isPrivate(graph.kind(each))) || isInPrivateProperty(graph, note),

@@ -24,6 +24,8 @@ export interface ZibHit {
   isDocument: boolean;
   isFolder: boolean;
   isTag: boolean;
+  /** As the rows of tables have. */
+  hasTag: boolean;
   /** A PDF or another file, with its notes. */
   isFile: boolean;
   /** It is private, or something above it is. */
@@ -64,6 +66,7 @@ export function hitOf(zib: ZibObject): ZibHit {
     isDocument: zib.isTaggedAsDocument(),
     isFolder: zib.isFolder(),
     isTag: zib.numTypeChildrenZib() > 0,
+    hasTag: zib.typeParentIds().length > 0,
     isFile: zib.hasPowerup(BuiltInPowerupCode.UploadedFile),
     isPrivate: zib.getHasAncestorWithPrivatePowerup(),
     cost: 0,

@@ -49,6 +49,19 @@ test("a note with exactly the typed name comes before longer names, and such a l
   expect(withNamedNoteFirst(hits, "rita  lang ")).toEqual([note, longer, line, sentence]);
 });
 
+test("the row of a table comes first by its whole name, and a line behind documents that say all of it themselves", () => {
+  const path = [{ text: "Goblin" }];
+  const field = { type: "zib", text: "AC", valueText: "", zibType: ZibType.DESCRIPTOR, path };
+  const line = { ...field, text: "Goblin A", zibType: ZibType.DEFAULT_TYPE };
+  const row = { ...line, hasTag: true };
+  const list = { ...field, text: "All goblins: a list", isDocument: true };
+  const offer = { type: "newZib", text: "goblin a" };
+  const order = (...hits: object[]) => withNamedNoteFirst(hits as never[], "goblin a");
+  expect(order(field, list, offer, row)).toEqual([row, field, list, offer]);
+  expect(order(field, list, offer, line)).toEqual([list, line, field, offer]);
+  expect(order(field, list, offer)).toEqual([field, list, offer]);
+});
+
 test("a new tag is offered before the lines that begin with its word, and behind one whose word is not typed to its end", () => {
   const line = { type: "zib", text: "Scene 1", zibType: ZibType.DEFAULT_TYPE, path: [{ text: "Novel" }] };
   const tag = { ...line, text: "Scenery", isTag: true };

@@ -23,14 +23,18 @@ export function withOfferBeforePartialHits(hits: readonly SearchHit[], wanted?: 
 }
 
 /**
- * "[[Rita Lang" means the note that was made by these words before, and not the document "Rita Lang and sons". A line within other
- * notes that says just this, as in a list of guests, comes before all lines that say more.
+ * "[[Rita Lang" means the note that was made by these words before, or the row of a table, and not the document "Rita Lang and sons". A line
+ * within other notes that says just this, as in a diary, comes behind documents that say it, too, and before all else.
  */
 export function withNamedNoteFirst(hits: readonly SearchHit[], typed: string): SearchHit[] {
-  const firstPlain = hits.findIndex((hit) => hit.type === "zib" && isPlain(hit));
+  const words = queryWords(typed);
+  const isNamedLine = (hit: SearchHit) => hit.type === "zib" && isNamed(hit, typed) && isLine(hit) && !hit.hasTag;
+  const firstPlain = hits.some(isNamedLine) ? hits.findIndex((hit) => hit.type === "zib" && isPlain(hit)) : 0;
   const rankOf = (hit: SearchHit) => {
-    if (hit.type === "zib" && isNamed(hit, typed)) return isLine(hit) ? 2 : 0;
-    return hits.indexOf(hit) < firstPlain ? 1 : 3;
+    if (isNamedLine(hit)) return 2;
+    if (hit.type !== "zib") return 3;
+    if (isNamed(hit, typed)) return 0;
+    return hits.indexOf(hit) < firstPlain && hasAllWords({ ...hit, path: [] }, words) ? 1 : 3;
   };
   return hits.toSorted((one, other) => rankOf(one) - rankOf(other));
 }

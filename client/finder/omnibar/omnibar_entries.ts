@@ -1,3 +1,4 @@
+import { withNamedNoteFirst } from "#client/editor/menus/offer_to_create.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -40,8 +41,11 @@ export async function findEntries(
   if (request.kind === "remove-tag") return tagsOf(request, query);
   const places = ["move", "quickAddTarget"].includes(request.kind) ? placesNamed(query) : [];
   if (query.trim() === "") return [...(await suggestions(request)), ...places];
-  const find = request.kind === "tag" ? searchTagsWhileTyping : searchWhileTyping;
-  const hits = await find(query, { ...searchOptionsOf(request), numResults });
+  const options = { ...searchOptionsOf(request), numResults };
+  const hits =
+    request.kind === "tag"
+      ? await searchTagsWhileTyping(query, options)
+      : withNamedNoteFirst(await searchWhileTyping(query, options), query);
   const isFound = places.length > 0 || hits.some(({ type }) => type === "zib");
   // What can be done instead stands below.
   return isFound ? [...places, ...hits] : hits.map((hit) => ({ ...hit, category: translate("No results") }));
