@@ -361,6 +361,22 @@ test("who writes on below the last value of a column gets new rows, and who has 
   await shown("Name|Column 1|Column 2", "|10|no", "|21|yes", "|30*|", "|45|", "|8|paid", "|9|");
 });
 
+test("a number gives way to the one that is typed behind a click on it, and a second click sets the caret", async () => {
+  await beginTable("Prices");
+  await press(page, "ArrowRight", "ArrowUp", "Enter");
+  await choose("Type", "Number");
+  await press(page, "ArrowDown", "45", "Enter");
+  const digits = page.locator(".outline-table-text", { hasText: /\d/ });
+  await digits.click({ position: { x: 4, y: 4 } });
+  await press(page, "38", "Enter");
+  await shown("Name|Column 1|Column 2", "|38|", "|*|", "||");
+  await digits.dblclick({ position: { x: 4, y: 4 } });
+  await press(page, "7");
+  await digits.click();
+  await press(page, "End", "0", "Enter");
+  await shown("Name|Column 1|Column 2", "|70|", "|*|", "||");
+});
+
 test("Enter at a box leads on, at the end of a row that is typed and behind a blank that ticked it", async () => {
   await beginTable("Fees");
   await press(page, "ArrowRight", "ArrowRight", "ArrowUp", "Enter");

@@ -53,6 +53,8 @@ interface TypeOptions {
   /** What stood there makes room for the key that is being pressed. */
   isReplacing?: boolean;
   offset?: number;
+  /** Where the selected text begins, if any is. */
+  anchor?: number;
   /** The text above the lines of a cell, not those. */
   isCellText?: boolean;
   /** Of the lines in a cell, the one for the caret. */
@@ -296,12 +298,12 @@ export class TableBlock implements OutlineBlock {
 
   /** Puts the caret into a cell. */
   type(place: CellPlace, options: TypeOptions = {}): void {
-    const { isReplacing = false, offset = END_OF_TEXT, typed, ...rest } = options;
+    const { isReplacing = false, offset = END_OF_TEXT, anchor = offset, typed, ...rest } = options;
     this.isReplacing = isReplacing;
     this.typedForList = typed;
     this.outline.focus.focusInBlock(this.place.node, keyOfPlace(place), {
       type: FocusPropsType.Text,
-      anchor: isReplacing ? 0 : offset,
+      anchor: isReplacing ? 0 : anchor,
       focus: offset,
       ...rest,
     });

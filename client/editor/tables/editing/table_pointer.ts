@@ -1,5 +1,7 @@
 import { readPaste } from "#client/editor/line/input/clipboard.ts";
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
+import { END_OF_TEXT } from "#client/records/focus_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { closeMenu } from "#client/ui/popups/context_menu.tsx";
 import { type CellPlace, isSamePlace } from "../cell_places.ts";
@@ -78,11 +80,16 @@ export class TablePointer {
       return;
     }
     const isText = isTyped(notes.typeOf(place)) && !block.readOnly;
+    const isOnText = target.closest(".outline-table-text") !== null;
     const lineId = target.closest<HTMLElement>("[data-line]")?.dataset.line;
     if (isText && lineId) {
       event.preventDefault();
       block.type(place, { inList: { lineId } });
-    } else if (isText && target.closest(".outline-table-text")) block.typeUnderPointer(place);
+    } else if (isText && this.isNumber(place)) {
+      event.preventDefault();
+      // Who presses a number means another one.
+      block.type(place, { anchor: 0, isCellText: isOnText });
+    } else if (isText && isOnText) block.typeUnderPointer(place);
     else {
       event.preventDefault();
       if (isText) block.type(place);
@@ -91,6 +98,10 @@ export class TablePointer {
     this.selectWhileDragging(event, place, () => {
       if (!isText && !block.readOnly) block.edits.open(place);
     });
+  }
+
+  private isNumber(place: CellPlace): boolean {
+    return columnKindOf(this.block.notes.typeOf(place)).content === "number";
   }
 
   /** A selection that leaves its cell becomes one of cells. */
@@ -227,6 +238,9 @@ export class TablePointer {
     if ((event.target as Element).closest(".outline-table-column-edge")) void block.fitting.fitColumn(place.columnId);
     else if (this.isHeader(place) && !block.notes.hasHeaderCells && !block.readOnly)
       void holdingKeys(() => this.rename(place.columnId));
+    // The second press has put the caret into it.
+    else if (block.focus?.isTyping && this.isNumber(place))
+      block.outline.focus.editor?.focus({ anchor: 0, focus: END_OF_TEXT });
   }
 
   /** The first click has opened the menu of the column, where letters would choose something else. */
