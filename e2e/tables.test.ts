@@ -416,6 +416,14 @@ test("Enter at a box leads on, at the end of a row that is typed and behind a bl
   await expect.poll(ticks).toBe("true true false false true");
 });
 
+test("an arrow key leads out of Hebrew words to the cell on its side", async () => {
+  await beginTable("Verbs");
+  await press(page, "קטל", "Tab", "נקטל", "Tab", "קוטל", "Escape", "ArrowLeft", "F2", "End", "ArrowLeft");
+  await shown("Name|Column 1|Column 2", "קטל*|נקטל|קוטל", "||", "||");
+  await press(page, "ArrowRight", "F2", "Home", "ArrowRight");
+  await shown("Name|Column 1|Column 2", "קטל|נקטל|קוטל*", "||", "||");
+});
+
 test("a column is named by keys from its name, where letters write over none of its cells, and by a double click", async () => {
   await beginTable("Columns");
   await press(page, "abc", "Tab", "def", "ArrowUp", "date");

@@ -197,9 +197,11 @@ export class TableKeys {
       block.type(place, { inList: { isAtStart: true } });
       return true;
     }
-    const step = { up: steps.ArrowUp, down: steps.ArrowDown, back: steps.ArrowLeft, forward: steps.ArrowRight }[
-      direction
-    ]!;
+    const { editor } = block.outline.focus;
+    // There it goes on to the left, while the columns stand from left to right.
+    const isFromRight = editor && getComputedStyle(editor.element).direction === "rtl";
+    const [back, forward] = isFromRight ? [steps.ArrowRight, steps.ArrowLeft] : [steps.ArrowLeft, steps.ArrowRight];
+    const step = { up: steps.ArrowUp, down: steps.ArrowDown, back, forward }[direction]!;
     const next = block.notes.isSimple ? stepFrom(block.notes.grid, place, ...step) : undefined;
     // A simple table is a text in rows: a letter would take the place of a selected cell.
     if (next && step[0] !== 0 && isTyped(block.notes.typeOf(next))) {
