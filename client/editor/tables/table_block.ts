@@ -563,8 +563,8 @@ export class TableBlock implements OutlineBlock {
       view.drawRows();
     }
     const element = findText();
-    // Other kinds of cells are chosen, not typed.
-    if (!element || !isTyped(type) || this.readOnly) {
+    // Other kinds of cells are chosen, not typed, unless somebody begins with a letter.
+    if (!element || !(isTyped(type) || isReplacing) || this.readOnly) {
       this.select(place);
       return;
     }

@@ -153,14 +153,18 @@ export class TableKeys {
   private replace(place: CellPlace, typed: string): boolean {
     const { block } = this;
     if (block.focus?.isColumn) return true;
-    const type = block.notes.typeOf(place);
+    const { notes } = block;
+    const type = notes.typeOf(place);
     const { content } = columnKindOf(type);
-    if (block.notes.listAt(place)) {
+    if (notes.listAt(place)) {
       // A letter is no reason to throw a list away.
       block.type(place, { typed });
       return true;
     }
-    if (isTyped(type)) block.type(place, { isReplacing: true });
+    // The name of a picture that is added later. One that is there stays, also far down, where it may not be read yet.
+    const holdsWords = notes.hasCellsOf([place.rowId]) && notes.textOf(place).every((item) => typeof item === "string");
+    const isNamed = (content === "picture" || content === "sound") && holdsWords;
+    if (isTyped(type) || isNamed) block.type(place, { isReplacing: true });
     else if (content === "options") block.edits.open(place, typed.trim());
     else if (content === "day") block.edits.open(place, typed);
     return !block.isTyping;
