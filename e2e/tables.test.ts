@@ -215,6 +215,18 @@ test("several values of a cell are typed one behind the other, and one more Ente
   await shown("Name|Column 1|Column 2", "|annbob|", "|bob|", "|*|");
 });
 
+test("in a column of notes, those that are there are found by typing, and others are made", async () => {
+  await writeDocument(page, "Old Mill", "");
+  await beginTable("Persons");
+  await press(page, "ArrowRight", "ArrowUp", "Enter");
+  await choose("Type", "Any notes");
+  // Who presses Enter twice has not waited for the search.
+  await press(page, "ArrowDown", "Old Mill", "Enter", "Enter", "Sunken Mill", "Enter", "Enter", "Dry Dock", "Tab", "x");
+  await shown("Name|Column 1|Column 2", "|Old Mill|", "|Sunken Mill|", "|Dry Dock|x*");
+  await press(page, "Escape");
+  expect(await page.locator("aside [data-row]", { hasText: "Old Mill" }).count()).toBe(1);
+});
+
 test("values are chosen where their note stands, and stand there as their column says", async () => {
   await beginTable("Novels");
   await press(page, "middlemarch", "Escape");

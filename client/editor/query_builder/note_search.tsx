@@ -1,5 +1,9 @@
 import { type KeyboardEvent, type ReactElement, useEffect, useId, useRef, useState } from "react";
-import { withOfferBeforePartialHits } from "#client/editor/menus/offer_to_create.ts";
+import {
+  withNamedNoteFirst,
+  withNotesBeforeTheirFolders,
+  withOfferBeforePartialHits,
+} from "#client/editor/menus/offer_to_create.ts";
 import { whenRecentWritingCanBeFound } from "#client/editor/menus/recent_writing.ts";
 import { suggestionOfHit } from "#client/editor/references/note_hits.tsx";
 import { translate } from "#client/runtime/translate.ts";
@@ -21,9 +25,14 @@ export interface NoteSearchProps {
   options?: SearchOptions;
   /** Notes that are tags already come first. */
   wantsTag?: boolean;
-  onChoose(hit: ZibHit): void;
+  /** What the user has begun with. */
+  typed?: string;
+  /** The keys that follow wait for what it answers. */
+  onChoose(hit: ZibHit): unknown;
   /** Offers to make a note with the name that was typed, where none has it. */
-  onCreate?(name: string): void;
+  onCreate?(name: string): unknown;
+  /** Tab chooses like Enter, and leads on. */
+  onTab?(direction: 1 | -1): void;
   /** The field has lost the caret, or Escape was pressed. */
   onLeave?(): void;
   className?: string;
@@ -37,13 +46,15 @@ export function NoteSearch({
   label,
   options,
   wantsTag,
+  typed = "",
   onChoose,
   onCreate,
+  onTab,
   onLeave,
   className,
   ...field
 }: NoteSearchProps): ReactElement {
-  const [query, setQuery] = useState("");
+  const [query, setQuery] = useState(typed);
   const [activeIndex, setActiveIndex] = useState(0);
   const [session] = useState(
     () =>
@@ -51,10 +62,16 @@ export function NoteSearch({
         const find = wantsTag ? searchTagsWhileTyping : searchWhileTyping;
         const hits = await find(text, { numResults: NUM_RESULTS, addNewZibPlaceholder: !!onCreate, ...options });
         if (!onCreate) return hits.filter(({ type }) => type === "zib");
-        return wantsTag ? withOfferBeforePartialHits(hits, "tag") : hits;
+        if (wantsTag) return withOfferBeforePartialHits(hits, "tag");
+        // As behind "[[".
+        const ordered = withNamedNoteFirst(withNotesBeforeTheirFolders(hits), String(text));
+        return withOfferBeforePartialHits(ordered, "reference");
       }, whenRecentWritingCanBeFound(options?.knowledgeBaseId)),
   );
-  useEffect(() => () => session.dispose(), [session]);
+  useEffect(() => {
+    if (typed.trim() !== "") session.setQuery(typed);
+    return () => session.dispose();
+  }, [session, typed]);
   const { hits, isSearching, query: answered } = useReactive(() => session.state.get(), [session], "NoteSearch");
   const box = useRef<HTMLDivElement>(null);
   const listId = useId();
@@ -64,13 +81,18 @@ export function NoteSearch({
     setActiveIndex(0);
     if (text.trim() !== "") session.setQuery(text);
   };
-  const choose = (hit: SearchHit | undefined) => {
+  const choose = async (hit: SearchHit | undefined) => {
     if (!hit) return;
     setQuery("");
-    if (hit.type === "zib") onChoose(hit);
-    else onCreate?.(hit.text);
+    await (hit.type === "zib" ? onChoose(hit) : onCreate?.(hit.text));
   };
-  const chooseWhenFound = async () => choose((await session.settled())[activeIndex]);
+  const chooseWhenFound = async () => {
+    if (query.trim() !== "") await choose((await session.settled())[activeIndex]);
+  };
+  const goOn = async (direction: 1 | -1) => {
+    await chooseWhenFound();
+    onTab?.(direction);
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     const next = moveActiveIndex(event.key, activeIndex, hits.length);
@@ -79,10 +101,11 @@ export function NoteSearch({
       event.stopPropagation();
       setQuery("");
       onLeave?.();
-    } else if (event.key !== "Enter") return;
+    } else if (event.key !== "Enter" && !(event.key === "Tab" && onTab)) return;
     event.preventDefault();
     // The next keys would ask for something else.
-    if (event.key === "Enter" && query.trim() !== "") void holdingKeys(chooseWhenFound);
+    if (event.key === "Enter") void holdingKeys(chooseWhenFound);
+    else if (event.key === "Tab") void holdingKeys(() => goOn(event.shiftKey ? -1 : 1));
   };
 
   const isAnswered = answered !== "" && (hits.length > 0 || !isSearching);
@@ -109,7 +132,7 @@ export function NoteSearch({
               suggestions={hits.map(suggestionOfHit)}
               activeIndex={activeIndex}
               onActivate={setActiveIndex}
-              onChoose={(index) => choose(hits[index])}
+              onChoose={(index) => void choose(hits[index])}
             />
           ) : (
             <div className="px-3.5 py-2.5 zq-clr-content-tertiary">{translate("No results")}</div>

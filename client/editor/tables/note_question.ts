@@ -6,17 +6,33 @@ import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 
-/** Nothing when the user gives up. */
-export async function chooseNote(anchor: DOMRect): Promise<ZibObject | undefined> {
-  return find(await askForNote(translate("Find a note"), anchor));
+interface NoteChoice {
+  /** What the user has begun with. */
+  typed: string;
+  /** The next keys wait until it is done. */
+  use(note: ZibObject): Promise<void>;
+  /** Tab leads on. */
+  onTab?(direction: 1 | -1): void;
 }
 
-/** The same. Any note can become one, and with `mayBeNew` any name. */
+/** A note of any kind. What has no note yet gets one. */
+export async function chooseNote(anchor: DOMRect, { use, ...choice }: NoteChoice): Promise<void> {
+  await askForNote(translate("Find a note"), anchor, {
+    ...choice,
+    create: makeNote,
+    async use(zibId) {
+      const note = await find(zibId);
+      if (note) await use(note);
+    },
+  });
+}
+
+/** Nothing when the user gives up. Any note can become a tag, and with `mayBeNew` any name. */
 export async function chooseTag(anchor: DOMRect, mayBeNew = false): Promise<ZibObject | undefined> {
-  const make = (name: string) =>
-    writeGuarantee("createTag", () => asyncGetOrCreateZibWithKey([name], undefined, currentKnowledgeBaseId()));
-  const options = { wantsTag: true, create: mayBeNew ? make : undefined };
+  const options = { wantsTag: true, create: mayBeNew ? makeNote : undefined };
   return find(await askForNote(translate("Find a tag"), anchor, options));
 }
 
+const makeNote = (name: string) =>
+  writeGuarantee("createNote", () => asyncGetOrCreateZibWithKey([name], undefined, currentKnowledgeBaseId()));
 const find = (zibId: string | undefined) => getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);

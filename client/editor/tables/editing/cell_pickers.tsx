@@ -64,7 +64,7 @@ const pickers: Readonly<Record<ColumnKind["content"], OpenPicker | undefined>> =
   day: openBeside(DayPicker),
   options(cells, places, anchor, typed) {
     const source = cells.find(places[0]!.columnId)?.[ZibFieldKeys.SELECT_SOURCE_TYPE];
-    if (source === SelectSourceType.AnyZib) void chooseAnyNote(cells, places, anchor);
+    if (source === SelectSourceType.AnyZib) chooseAnyNote(cells, places, anchor, typed);
     else openBeside(OptionPicker)(cells, places, anchor, typed);
   },
   // These are typed, ticked or computed.
@@ -75,15 +75,18 @@ const pickers: Readonly<Record<ColumnKind["content"], OpenPicker | undefined>> =
 };
 
 /** For columns whose values may be any notes. */
-async function chooseAnyNote(cells: ChosenCells, places: readonly CellPlace[], anchor: HTMLElement): Promise<void> {
-  const note = await chooseNote(anchor.getBoundingClientRect());
-  if (!note) return;
-  const text = createRichTextWithSingleReference(note);
-  const isMulti = columnKindOf(cells.typeOf(places[0]!)).hasSeveral;
-  await cells.change("chooseNote", () =>
-    cells.write(places.map((place) => ({ ...place, text: isMulti ? [...cells.textOf(place), ...text] : text }))),
-  );
-}
+const chooseAnyNote: OpenPicker = (cells, places, anchor, typed) =>
+  void chooseNote(anchor.getBoundingClientRect(), {
+    typed,
+    onTab: cells.goOn && ((direction) => cells.goOn!(places[0]!, direction)),
+    async use(note) {
+      const text = createRichTextWithSingleReference(note);
+      const isMulti = columnKindOf(cells.typeOf(places[0]!)).hasSeveral;
+      await cells.change("chooseNote", () =>
+        cells.write(places.map((place) => ({ ...place, text: isMulti ? [...cells.textOf(place), ...text] : text }))),
+      );
+    },
+  });
 
 async function chooseImage(cells: ChosenCells, places: readonly CellPlace[], anchor: HTMLElement): Promise<void> {
   const chosen = await askForImages(anchor.getBoundingClientRect());
