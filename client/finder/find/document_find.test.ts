@@ -50,7 +50,7 @@ test("a replacement leaves boxes ticked, whose word nobody sees", async () => {
   await zib("box").updateZibProperties({ key: [{ i: "q", _id: "column" }], value: ["Yes"] });
   const find = await openFind(zib("doc"), "yes");
   expect(find.state.getNonReactive().numMatches).toBe(2);
-  expect(await find.replaceAll("aye")).toBe(1);
+  expect(await find.replaceAll("aye")).toEqual({ places: 1, placesElsewhere: 0 });
   expect([zib("yes or no").key, zib("box").value]).toEqual([["aye or no"], ["Yes"]]);
 });
 
@@ -64,6 +64,6 @@ test("a replacement leaves rows of a table that live in another document", async
   }
   const find = await openFind(zib("doc"), "row");
   await expect.poll(() => find.state.getNonReactive().numMatches).toBe(2);
-  expect(await find.replaceAll("line")).toBe(1);
+  expect(await find.replaceAll("line")).toEqual({ places: 1, placesElsewhere: 1 });
   expect([zib("own row").key, zib("far row").key]).toEqual([["own line"], ["far row"]]);
 });

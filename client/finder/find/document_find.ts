@@ -41,6 +41,13 @@ export interface FindState {
   chosenFilters: readonly FindFilter[];
 }
 
+/** In how many places. */
+export interface Replaced {
+  places: number;
+  /** Left as they are, because they belong to other documents. */
+  placesElsewhere: number;
+}
+
 const nothingFound: FindState = {
   numMatches: 0,
   currentMatch: 0,
@@ -187,16 +194,15 @@ export class DocumentFind {
     return isToBeSeen;
   }
 
-  /**
-   * In all lines of the document that were found, as one step for undo. Answers in how many places, and nothing when the
-   * write has failed.
-   */
-  async replaceAll(replacement: string): Promise<number | undefined> {
+  /** In all lines of the document that were found, as one step for undo. Answers nothing when the write has failed. */
+  async replaceAll(replacement: string): Promise<Replaced | undefined> {
     await this.looking;
     const { query, outline } = this;
-    const own = this.foundTexts.filter((found) => this.isOwn(found));
-    const counts = new Map(own.map(({ zibId }) => [zibId, this.countReplaceable(zibId)]));
-    const zibIds = [...counts.keys()].filter((zibId) => counts.get(zibId)! > 0);
+    const own = new Set(this.foundTexts.filter((found) => this.isOwn(found)).map(({ zibId }) => zibId));
+    const others = new Set(this.foundTexts.map(({ zibId }) => zibId).filter((zibId) => !own.has(zibId)));
+    const countIn = (ids: ReadonlySet<string>) => [...ids].reduce((sum, id) => sum + this.countReplaceable(id), 0);
+    const counts = { places: countIn(own), placesElsewhere: countIn(others) };
+    const zibIds = [...own].filter((zibId) => this.countReplaceable(zibId) > 0);
     const written = await outline.writes.add("replaceInDocument", () =>
       Promise.all(
         zibIds.map((zibId) =>
@@ -208,7 +214,7 @@ export class DocumentFind {
       ),
     );
     this.refresh(zibIds);
-    return written && [...counts.values()].reduce((sum, count) => sum + count, 0);
+    return written && counts;
   }
 
   /** What a portal shows belongs to another document, and so may the rows of a table. */

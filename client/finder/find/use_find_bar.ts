@@ -12,7 +12,7 @@ import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { DocumentFind, type FoundText } from "./document_find.ts";
+import { DocumentFind, type FoundText, type Replaced } from "./document_find.ts";
 import { type FindFilter, withoutTypedFilter } from "./find_filters.ts";
 import { CtrlFSearchMode, type FindBarProps, openFindBars } from "./open_find_bars.ts";
 import { paintMatches } from "./paint_matches.ts";
@@ -87,13 +87,11 @@ export function useFindBar({ outline, request }: FindBarProps) {
   };
   const canReplace = state.numMatches > 0 && find.query.trim() !== "" && !outline.readOnly;
   const replaceAll = async () => {
-    const count = await find.replaceAll(replacement);
+    const replaced = await find.replaceAll(replacement);
     // The button has nothing left to do, and would take the focus with it.
     findField.current?.focus();
-    if (count === undefined) toast.error(translate("The text could not be replaced."));
-    else if (count === 0) toast.info(translate("Nothing was replaced: references and portals belong to other notes."));
-    else if (count === 1) toast.success(translate("Replaced in 1 place"));
-    else toast.success(translate("Replaced in {{count, number}} places", { count }));
+    if (replaced) tellReplaced(replaced);
+    else toast.error(translate("The text could not be replaced."));
   };
   /** Answers whether the key was the bar's. */
   const takeKey = (event: KeyboardEvent): boolean => {
@@ -131,6 +129,21 @@ export function useFindBar({ outline, request }: FindBarProps) {
       find.find(withoutTypedFilter(next, state.allFilters));
     },
   };
+}
+
+function tellReplaced({ places: count, placesElsewhere: left }: Replaced): void {
+  const others =
+    left === 1
+      ? translate("1 place belongs to another document.")
+      : translate("{{left, number}} places belong to other documents.", { left });
+  if (count === 0) {
+    const reason = left > 0 ? others : translate("references and portals belong to other notes.");
+    toast.info(translate("Nothing was replaced: {{reason}}", { reason }));
+    return;
+  }
+  const done =
+    count === 1 ? translate("Replaced in 1 place") : translate("Replaced in {{count, number}} places", { count });
+  toast.success(left > 0 ? `${done}. ${others}` : done);
 }
 
 /** The outermost one: those within it are out of sight. */

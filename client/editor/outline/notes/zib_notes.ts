@@ -474,8 +474,14 @@ export class ZibNotes implements NotesPort {
   }
 
   showOnly(rootId: string, zibIds: readonly string[] | undefined): void {
-    if (zibIds) lineFilters.set(rootId, new LineFilter(rootId, zibIds, (id) => this.parentOf(id)));
-    else lineFilters.delete(rootId);
+    if (!zibIds) {
+      lineFilters.delete(rootId);
+      return;
+    }
+    const filter = new LineFilter(rootId, zibIds, (id) => this.parentOf(id));
+    // Rows of a table or a live list may stand below other documents, so that no way to them leads through it.
+    for (const id of zibIds) if (this.isFolded(id, rootId) !== undefined) filter.setExpanded(id, true);
+    lineFilters.set(rootId, filter);
   }
 
   parentOf(zibId: string): string | undefined {

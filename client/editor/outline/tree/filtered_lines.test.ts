@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { createBlankTable } from "#client/model/tables/new_tables.ts";
 import { createZib } from "#client/model/zib/new_zib.ts";
 import type { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -9,6 +10,7 @@ import type { HierarchyEditorTreeController } from "../controller.ts";
 import { provideOutline } from "../provide_outline.ts";
 import { openTestOutline, shownIn } from "../test_outline.ts";
 import { markLineToShow } from "../view/glow.ts";
+import { lineFilters } from "./filtered_lines.ts";
 
 let outline: HierarchyEditorTreeController;
 let zib: Awaited<ReturnType<typeof openOutline>>;
@@ -16,6 +18,7 @@ let zib: Awaited<ReturnType<typeof openOutline>>;
 beforeEach(open);
 
 async function open(): Promise<void> {
+  lineFilters.clear();
   ({ outline, zib } = await openTestOutline());
 }
 
@@ -50,6 +53,18 @@ test("a filter shows what comes from another document, and no longer what has go
   expect(await shown()).toBe("a\n  a1");
   await outline.notes.move(["c"], there, { portalId: "doc", parentId: "a", afterId: "a1" });
   expect(await shown()).toBe("a\n  a1\n  c");
+});
+
+test("a table stands open in a filter, whose rows may live elsewhere, and is folded again afterwards", async () => {
+  provideOutline();
+  const { _id: table } = await createBlankTable(zib("doc"), 0, false);
+  await shown();
+  await outline.moves.toggleCollapse(outline.tree.nodesOf(table), false, "collapse");
+  const isFolded = [undefined, [table], undefined].map((found) => {
+    outline.showOnly(found);
+    return outline.notes.isFolded(table, "doc");
+  });
+  expect(isFolded).toEqual([true, false, true]);
 });
 
 test("what a filter leaves out stays in its column, or is named before it goes", async () => {
