@@ -105,6 +105,7 @@ const { Callout, Code, Columns, Header, Highlight, List, MultiLineCard, Quote, S
   BuiltInPowerupCode;
 const formatPowerups = [Callout, Code, Header, Highlight, List, Quote, Todo];
 const {
+  ALIASES,
   CREATED_AT,
   DRAWING,
   GENERATE_CARDS_FOR_COLUMN,
@@ -182,6 +183,8 @@ export class ZibNotes implements NotesPort {
   private readonly tagReads = new Map<string, Promise<unknown> | undefined>();
   /** An item that stands below another one is not listed by itself, so any move can change what these list. */
   private readonly portalsWithSeveralItems = new Set<string>();
+  /** The lines with them are on their way. Each outline hears of the same change. */
+  private readonly renamedTags = new Set<string>();
   private readonly takenAway = new Set<string>();
   /** Also those that have come back. */
   private readonly everRemoved = new Set<string>();
@@ -567,6 +570,7 @@ export class ZibNotes implements NotesPort {
         } else {
           for (const path of paths) {
             this.finishedTodos.follow(zibId, path);
+            if (path === KEY || path === ALIASES) void this.tellTagged(zibId);
             if (path === PARENT) for (const filter of lineFilters.values()) filter.followMove(zibId);
             changesOfPath(zibId, path, (id) => this.parentOf(id)).forEach(listener);
             if (path === PARENT) for (const id of this.portalsWithSeveralItems) listener({ zibId: id, shown: true });
@@ -578,6 +582,15 @@ export class ZibNotes implements NotesPort {
     return () => {
       for (const stop of stopListening) stop();
     };
+  }
+
+  /** Lines say the names of their tags. This is asked for each line that somebody writes, and most are no tag. */
+  private async tellTagged(tagId: string): Promise<void> {
+    const tag = this.renamedTags.has(tagId) ? undefined : this.find(tagId);
+    if (!tag?.numTypeChildrenZib()) return;
+    this.renamedTags.add(tagId);
+    const ids = await tag.typeChildrenZibIdsAsync().finally(() => this.renamedTags.delete(tagId));
+    await inSlices(ids, async (id) => this.finished.dispatchEvent(id));
   }
 
   isFromElsewhere(): boolean {
