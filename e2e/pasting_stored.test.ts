@@ -420,6 +420,17 @@ test("what stands below closed lines is copied along before it was read, also wh
   await expect.poll(lines).toEqual(["start", "one", "  verse", "one", "one", "one", "  verse", "two"]);
 });
 
+test("a right click on any of the selected lines offers to cut them all", async () => {
+  await press(page, "from here", "Enter", "first", "Enter", "Tab", "below it", "Enter", "Shift+Tab", "last");
+  await press(page, "Shift+ArrowUp", "Shift+ArrowUp");
+  await page.locator(".outline-text", { hasText: "below it" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Cut" }).click();
+  await expect.poll(() => page.locator(".is-cut").count()).toBe(3);
+  await clickNewDocument(page);
+  await press(page, "Enter", "Control+v");
+  await expect.poll(lines).toEqual(["first", "  below it", "last"]);
+});
+
 test("of a cut line only the words come into code and into fields, and a message says that it stays", async () => {
   await press(page, "snippets", "Enter", "one", "Enter", "/code");
   await page.getByRole("option").first().waitFor();

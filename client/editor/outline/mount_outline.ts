@@ -538,10 +538,19 @@ export class MountedOutline implements OutlineDisplay {
     }
   }
 
-  private onContextMenu(event: MouseEvent): void {
+  private onContextMenu(event: PointerEvent): void {
     if (!(event.target instanceof Element)) return;
     // The lines of a cell are an outline within a table.
     if (this.element.contains(event.target.closest(".outline-block"))) return;
+    const pressed = this.view.nodeAt(event.target);
+    // A finger that rests on them takes hold of them.
+    if (pressed && event.pointerType !== "touch" && this.controller.focus.isSelected(pressed)) {
+      event.preventDefault();
+      void import("./pointer/selected_lines_menu.ts").then(({ openSelectedLinesMenu }) =>
+        openSelectedLinesMenu(event, this.controller),
+      );
+      return;
+    }
     // Its editor has the menu of an image.
     const withImage = event.target.closest(".line-image") && this.view.nodeAt(event.target);
     if (withImage) this.goLiveUnderPointer(withImage);

@@ -13,7 +13,7 @@ import type { LinearItem } from "../../line/items/items.ts";
 import { endOfText, pointToOffset } from "../../line/items/points.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
 import type { TypedTexts } from "../notes/typed_texts.ts";
-import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
+import { EditorNodeType, type EditorTreeNode, isNodeWithin } from "../tree/editor_tree_node.ts";
 import type { OutlineTree } from "../tree/outline_tree.ts";
 
 /** The line that holds the caret, with the selection as offsets in its items. */
@@ -107,6 +107,11 @@ export class OutlineFocus {
       this.found = { props, rows, nodes: this.findSelected(props) };
     }
     return this.found.nodes;
+  }
+
+  /** By itself, or as a part of one that it stands below. */
+  isSelected(node: EditorTreeNode): boolean {
+    return this.selectedNodes.some((selected) => isNodeWithin(node, selected));
   }
 
   /** Another window may have put lines between them, or moved some away. */

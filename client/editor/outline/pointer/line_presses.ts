@@ -54,7 +54,7 @@ export class LinePresses {
       return;
     }
     // On Linux the browser pastes the selected text where the middle button is pressed, and its menu offers to paste.
-    const isInSelection = controller.focus.selectedNodes.includes(node);
+    const isInSelection = controller.focus.isSelected(node);
     if ([1, 2].includes(event.button) && !isInSelection && target.closest(".outline-text") && !target.closest(FOLLOWED))
       this.options.goLiveUnderPointer(node);
     if (event.button !== 0) return;
