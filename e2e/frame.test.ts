@@ -617,7 +617,7 @@ test("all notes can be searched by name, and a deleted one comes back there by t
   await field.fill("");
 });
 
-test("a double click makes one document", async () => {
+test("a double click makes one document, and one card at its beginning", async () => {
   const page = await application.window();
   const rows = page.locator("aside [data-row]");
   await rows.getByText("All notes").waitFor();
@@ -628,6 +628,9 @@ test("a double click makes one document", async () => {
   await rows.getByText("Honey").waitFor();
   const added = (await rows.allTextContents()).filter((text) => !before.includes(text) || text === "Untitled");
   expect(added).toEqual(["Honey", ...before.filter((text) => text === "Untitled")]);
+  await page.getByText("Begin with a flashcard").dblclick({ delay: 60 });
+  await press(page, "le miel", "Enter", "der Honig");
+  await expect.poll(() => indentedLines(page)).toEqual(["le miel→der Honig"]);
 });
 
 test("a double click opens a document or a page, and does nothing to what has come below the pointer", async () => {

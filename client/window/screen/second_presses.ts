@@ -3,12 +3,12 @@ const DOUBLE_CLICK_MS = 500;
 const DOUBLE_CLICK_PX = 4;
 
 /**
- * Many people double-click everything. Where the first press has opened a page or closed a menu, the second one is not for what has come
- * below the pointer: it would select a word there, which the next letter replaces, or open something else. Dialogs see to it by themselves,
- * with `useOwnPresses`.
+ * Many people double-click everything. Where the first press has opened a page, closed a menu or taken its own button away, the second one
+ * is not for what has come below the pointer: it would select a word there, which the next letter replaces, or open something else. Dialogs
+ * see to it by themselves, with `useOwnPresses`.
  */
 export function ignoreSecondPresses(): void {
-  let last: { press: PointerEvent; isInMenu: boolean; page: Element | null } | undefined;
+  let last: { press: PointerEvent; isInMenu: boolean; page: Element | null; button: Element | null } | undefined;
   let isIgnored = false;
   const onPress = (event: MouseEvent) => {
     const { target } = event;
@@ -16,13 +16,16 @@ export function ignoreSecondPresses(): void {
       const press = event as PointerEvent;
       const page = target.closest(".zq-pane__body");
       const isInMenu = target.closest("[role=menu]") !== null;
+      const button = target.closest("button");
       const isOnText = target.closest(".outline, .outline-title") !== null;
+      // Who closes one thing after the other in one place presses the next button each time.
+      const isBehindButton = !button && last?.button?.checkVisibility() === false;
       isIgnored =
         last !== undefined &&
         isSecond(last.press, press) &&
         // Neither is a third one.
-        (isIgnored || (last.isInMenu && !isInMenu) || (isOnText && page !== last.page));
-      last = { press, isInMenu, page };
+        (isIgnored || (last.isInMenu && !isInMenu) || (isOnText && page !== last.page) || isBehindButton);
+      last = { press, isInMenu, page, button };
     }
     // Keys click, too, and so does the application itself.
     const isPress = event.type !== "click" || event.detail > 0;
