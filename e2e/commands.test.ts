@@ -223,6 +223,21 @@ test("a tag brings its commands to a menu that was called for while it was on it
   await press(page, "Escape");
 });
 
+test("lines of several documents get a tag together where they refer to one note", async () => {
+  const tag = (name: string) => page.locator(".outline-tag", { hasText: name });
+  await press(page, "lake ##outing", "Enter");
+  await tag("outing").waitFor();
+  await writeDocument(page, "elsewhere", "hill ##outing");
+  await press(page, "Enter");
+  await tag("outing").click();
+  await page.getByText("Open “outing”").click();
+  await page.locator(".outline-text", { hasText: "hill" }).click();
+  await press(page, "Shift+ArrowDown", "Shift+ArrowDown", "Control+Shift+p", "add tag", "Enter", "far");
+  await page.getByRole("option", { name: /far/ }).first().waitFor();
+  await press(page, "Enter");
+  await expect.poll(() => tag("far").count()).toBe(2);
+});
+
 test.each(["tomorrow", "2029-05-03"])("a day is found by “%s” and becomes a reference to its page", async (day) => {
   await press(page, `due !!${day}`, "Enter", "!");
   await expect.poll(lines).toEqual([expect.stringMatching(/^due \w+ \d+\w+, \d{4}!$/)]);

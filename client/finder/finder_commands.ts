@@ -46,8 +46,10 @@ async function openFor(
   kind: OmnibarRequest["kind"],
   more?: Partial<OmnibarRequest>,
 ): Promise<void> {
-  const { nodes, outline, row } = lookup;
-  const zibIds = row ? [row] : nodes.map(({ zibId }) => zibId);
+  const { lines, nodes, outline, row } = lookup;
+  // Nobody would see the tag of a portal.
+  const named = (kind === "tag" || kind === "remove-tag") && lines.length > 0 ? lines : nodes;
+  const zibIds = row ? [row] : named.map(({ zibId }) => zibId);
   if (zibIds.length === 0) return;
   const settled = lookup.settle();
   const shownIn = row

@@ -3,6 +3,7 @@ import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { BacklinkNotes } from "../backlinks/backlink_notes.ts";
 import { HierarchyEditorTreeController } from "../outline/controller.ts";
 import { getZibNotes } from "../outline/notes/zib_notes.ts";
 import { CommandLookup } from "./command_lookup.ts";
@@ -39,4 +40,24 @@ test("bullets go from all selected lines, and not from those of other documents 
   expect(lookup.selectedRangeRecursively.map(({ zibId }) => zibId)).toContain("elsewhere");
   await usableAction("hideBullet", lookup)?.run(lookup);
   expect(["a", "b", "elsewhere"].map((id) => zib(id).getIsIndividualNoBullet())).toEqual([true, true, false]);
+});
+
+test("selected portals around what refers to a document stand for the lines in them", async () => {
+  registerBuiltInPowerups([]);
+  const zib = await openOutline("tag\none\n  see tag\ntwo\n  tag again");
+  const ids = ["see tag", "tag again"];
+  for (const id of ids) await zib(id).addTypeParent(zib("tag"));
+  const { port: notes, rootId } = new BacklinkNotes(getZibNotes(zib("tag").owner), "tag");
+  const outline = new HierarchyEditorTreeController({ notes, rootId, focusId: [] });
+  await outline.open();
+  await outline.grower.whenDone();
+  outline.selection.select(outline.tree.root.childrenNodes);
+  for (const command of ["todo", "hideBullet"]) {
+    const lookup = new CommandLookup(outline);
+    await usableAction(command, lookup)?.run(lookup);
+  }
+  expect(ids.map((id) => [zib(id).getTodoStatus(), zib(id).getIsIndividualNoBullet()])).toEqual([
+    ["Unfinished", true],
+    ["Unfinished", true],
+  ]);
 });

@@ -74,9 +74,17 @@ export class CommandLookup {
     return row ? [{ zibId: row }] : this.lines;
   }
 
+  /** What refers to a document stands in portals that are no notes. Selected alone, they stand for the lines in them. */
+  get rows(): readonly EditorTreeNode[] {
+    const { nodes } = this;
+    const isNoNote = ({ nodeType, zibId }: EditorTreeNode) =>
+      nodeType === EditorNodeType.PORTAL && !this.findZib(zibId);
+    return nodes.every(isNoNote) ? nodes.flatMap(({ childrenNodes }) => childrenNodes) : nodes;
+  }
+
   /** A selection may also hold portals and columns, which have no text, look or cards of their own. */
   get lines(): EditorTreeNode[] {
-    return this.nodes.filter(isLine);
+    return this.rows.filter(isLine);
   }
 
   /** All that are shown as selected: also those below the selected ones. Else the one with the caret. */

@@ -281,8 +281,9 @@ function highlight(color: string | undefined): CommandAction {
 }
 
 /** All that is shown as selected, but for what portals show: that lives in other documents. */
-function selectedInDocument({ nodes, selectedRangeRecursively }: CommandLookup): readonly NamedNote[] {
-  return selectedRangeRecursively.filter(({ portalId }) => !portalId || portalId === nodes[0]?.portalId);
+function selectedInDocument({ rows, selectedRangeRecursively }: CommandLookup): readonly NamedNote[] {
+  const shownIn = new Set(rows.map(({ portalId }) => portalId));
+  return selectedRangeRecursively.filter(({ portalId }) => !portalId || shownIn.has(portalId));
 }
 
 async function resetCards(lookup: CommandLookup): Promise<void> {

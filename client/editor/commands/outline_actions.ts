@@ -100,7 +100,7 @@ function shift(delta: 1 | -1): CommandAction {
 }
 
 function fold({ deep, direction }: { deep?: boolean; direction?: "collapse" | "expand" }): CommandAction {
-  return { run: ({ outline, nodes }) => outline!.moves.toggleCollapse(nodes, deep, direction) };
+  return { run: ({ outline, rows }) => outline!.moves.toggleCollapse(rows, deep, direction) };
 }
 
 /** The lines that are shown below the parent take its place. */
