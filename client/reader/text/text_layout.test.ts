@@ -154,9 +154,12 @@ test("other programs get a line for each paragraph and each row of a table", () 
 test.each([
   ["a justified paragraph", "his[18]existence[18]against[18]the\npowers[18]of[18]it", 1],
   ["one with more room behind a comma", "erected,[15]is[12]the[12]aim\nof all this", 1],
+  ["one with more room behind a sentence", "in favor of it.[14]For a\npart of it", 1],
   ["one with its number beside it", "5[35]Who[12]owns[12]it\n[40]pays", 1],
   ["a table of single words", "der[25]die[25]das\nden[25]die[25]das", 2],
   ["the widest row of a table", "left atrium[12]30 mm[12]41 mm\naorta[42]20 mm[12]30 mm", 2],
+  ["a table of sentences", "It is fast.[14]So be it.\nIt ends.[29]it does.", 2],
+  ["abbreviations", "bzw.[14]oder\nusw.[14]und so weiter", 2],
   ["columns of unlike widths", "one[12]two[14]red\none[12]two[14]red", 2],
   ["columns of numbers", "1[12]2[12]3\n4[12]5[12]6", 2],
   ["two columns", "aorta[12]wide\nveins[12]wide", 2],

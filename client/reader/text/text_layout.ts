@@ -7,7 +7,9 @@ const SHARE_OF_FULL_LINE = 0.85;
 const BEGINS_ITEM = /^\s*(?:[•–]|\d{1,2}\.\s|(?:(\p{Ll})\1?|[ivx]+)\)\s)/u;
 /** "- 2 -", "Page 2 of 14". A full stop would end a sentence. */
 const IS_PAGE_NUMBER = /^[\s\-–—]*(?:(?:Page|Seite)\s)?\d{1,4}(?:\s?(?:\/|of|von)\s?\d{1,4})?[\s\-–—]*$/;
+/** Typesetters leave more room behind a comma, and most behind a sentence. */
 const ENDS_PART = /[,;.!?:][”"’')]*$/;
+const WORDS_OF_SENTENCE = /\S\s.*[.!?:][”"’')]*$/;
 const ENDS_SENTENCE = /[.!?:][”"’)]*\s*$/;
 
 /** A place between two letters. */
@@ -220,7 +222,11 @@ export class PdfTextLayout {
       const { left, width } = this.rects[boxIndex]!;
       return !this.boxes[boxIndex]!.text.trim() && left + width / 2 > from;
     });
-    return gaps.some((boxIndex) => this.rects[boxIndex]!.width > line.rect.height) && !this.isJustified(line, gaps);
+    const isWide = (boxIndex: number) => {
+      const isBehindSentence = WORDS_OF_SENTENCE.test(this.boxes[boxIndex - 1]?.text ?? "");
+      return this.rects[boxIndex]!.width > (isBehindSentence ? 1.5 : 1) * line.rect.height;
+    };
+    return gaps.some(isWide) && !this.isJustified(line, gaps);
   }
 
   /**
@@ -229,7 +235,6 @@ export class PdfTextLayout {
    */
   private isJustified({ boxIndices, rect }: Line, gaps: readonly number[]): boolean {
     const textOf = (boxIndex: number) => this.boxes[boxIndex]?.text ?? "";
-    // Scripts are set with more room behind a comma or a full stop.
     const plain = gaps.filter((boxIndex) => !ENDS_PART.test(textOf(boxIndex - 1)));
     const widths = (plain.length > 1 ? plain : gaps).map((boxIndex) => this.rects[boxIndex]!.width);
     const widest = Math.max(...widths);
