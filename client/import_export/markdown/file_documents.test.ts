@@ -165,7 +165,11 @@ test("files that come one group after the other name one page and one tag, howev
         await writer.add({ notes: [], files: [{ documentId, lines: await textToLineTree(texts[i]!) }] });
       return made.map(({ id }) => id);
     });
-  const ids = await importFiles("[[Later Page]] #Lab #mine", "[[later page]] #lab", "[[Other]] [[LATER PAGE]] #LAB");
+  const ids = await importFiles(
+    "[[Later Page]] #Garden #mine",
+    "[[later page]] #garden",
+    "[[Other]] [[LATER PAGE]] #GARDEN",
+  );
   const namedIn = async (id: string) => {
     const document = (await model.getZibCollection(owner).findOneAsync(id))!;
     const [line] = await document.childrenZibAsync();
@@ -173,8 +177,8 @@ test("files that come one group after the other name one page and one tag, howev
     return (await Promise.all(named)).map((zibs) => zibs.map((zib) => zib.getKeyAsString()));
   };
   expect(await Promise.all(ids.map(namedIn))).toEqual([
-    [["Mine"], ["Later Page"], ["Lab", "Mine"]],
-    [["Mine"], ["Later Page"], ["Lab"]],
-    [["Mine"], ["Other", "Later Page"], ["Lab"]],
+    [["Mine"], ["Later Page"], ["Garden", "Mine"]],
+    [["Mine"], ["Later Page"], ["Garden"]],
+    [["Mine"], ["Other", "Later Page"], ["Garden"]],
   ]);
 });
