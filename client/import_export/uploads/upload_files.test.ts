@@ -59,3 +59,20 @@ test("files that take a while have one notice until all are there, whatever beco
   expect(seen).toEqual([["Uploading..."], ["Uploading...", "a.film is broken."]]);
   expect(texts()).toEqual(["a.film is broken.", "b.film is broken."]);
 });
+
+test("a file that is here already is told of as well: its dates may be new to a course", async () => {
+  const { createZib } = await openModel(server);
+  const { importedFileKinds } = await import("#client/ui/registries/imported_file_kinds.ts");
+  const { sourceAdded } = await import("#client/model/documents/sources.ts");
+  const { pages } = await import("#client/model/decks/needs.ts");
+  provide(pages, { open() {}, visit: () => pages });
+  const { uploadFiles } = await import("./upload_files.ts");
+  const [notes, known] = [await createZib("userB", { key: ["Notes"] }), await createZib("userB", { key: ["Dates"] })];
+  const makeSource = async () => undefined;
+  importedFileKinds.add({ getLabel: () => "Plans", endings: [".plan"], makeSource, findSource: async () => known });
+  const heard = vi.fn();
+  sourceAdded.addListener(heard);
+  await uploadFiles([new File([], "dates.plan")], { context: "document", target: notes });
+  expect(heard.mock.calls).toEqual([[{ source: known }]]);
+  expect((await notes.refind()!.getSourcesAsync()).map(({ _id }) => _id)).toEqual([known._id]);
+});

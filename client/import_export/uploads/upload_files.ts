@@ -42,6 +42,8 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
       if (known) {
         await writeGuarantee("addKnownSource", () => addToSources(place.target, known));
         sources.push(known);
+        // It may be new to the course around the document.
+        sourceAdded.dispatchEvent({ source: known });
         continue;
       }
       const source = await makeSource(file, knowledgeBaseId);
