@@ -42,6 +42,20 @@ test("other programs get the numbers of numbered lines", () => {
   expect(linesToHtml(nested)).toBe('<ol><li>f<ol type="A"><li>g<ol type="I"><li>h</li></ol></li></ol></li></ol>');
 });
 
+test("each copied line and cell has a direction of its own where one is Hebrew or Arabic", () => {
+  const table = [{ cells: [["שם"], ["name"]] }];
+  const lines: CopiedLine[] = [
+    { key: ["שלום."], children: [{ key: ["Hello."], children: [] }] },
+    { key: [], kind: { table }, children: [] },
+  ];
+  const html = copiedLinesToHtml(lines);
+  expect(html.match(/<(?:li|td)[^>]*>/g)).toEqual([
+    ...Array(3).fill('<li dir="auto">'),
+    ...Array(2).fill('<td dir="auto">'),
+  ]);
+  expect(copiedLinesToHtml(lines[0]!.children)).not.toContain("dir=");
+});
+
 test("the words alone are read back, with signs that belong to them", () => {
   const line = (text: string, kind = {}, children: CopiedLine[] = []): CopiedLine => ({ key: [text], kind, children });
   const below = [line("- b\n1. c", { isListItem: true }), line("d", { todo: "open" }, [line("e")])];

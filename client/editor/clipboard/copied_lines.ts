@@ -55,7 +55,20 @@ export function copiedLinesToHtml(lines: readonly CopiedLine[]): string {
   const places = Array.from(writtenLines(lines), ({ depth, sign, todoSign, rows, dates }) =>
     [depth, sign.length, todoSign.length, rows.length, dates.length].join("."),
   );
-  return linesToHtml(lines).replace(/^<[uo]l/, `$& ${OWN_LINES}="${places.join(" ")}"`);
+  return withDirections(linesToHtml(lines)).replace(/^<[uo]l/, `$& ${OWN_LINES}="${places.join(" ")}"`);
+}
+
+export const lettersFromRight = /[\u0590-\u07BF]/;
+
+/** Each line and cell has its own direction, as on screen, and room for a bullet on either side, if one of them is Hebrew or Arabic. */
+export function withDirections(html: string): string {
+  if (!lettersFromRight.test(html)) return html;
+  let depth = 0;
+  const widened = html.replace(/<(\/?)[uo]l\b/g, (tag, isEnd: string) => {
+    if (isEnd) depth--;
+    return !isEnd && depth++ === 0 ? `${tag} style="padding: 0 40px"` : tag;
+  });
+  return widened.replace(/<(?:li|td|th)\b/g, '$& dir="auto"');
 }
 
 /** Reads back the words alone: no sign in a text says where a line of it begins. Nothing when the text isn't that of the page. */

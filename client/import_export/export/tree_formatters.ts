@@ -1,3 +1,4 @@
+import { lettersFromRight, withDirections } from "#client/editor/clipboard/copied_lines.ts";
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { FOOTNOTE } from "#client/editor/clipboard/line_kind.ts";
 import { signOfCallout } from "#client/editor/clipboard/markdown/callouts.ts";
@@ -376,9 +377,6 @@ export const htmlFormatter: TreeFormatter = {
   },
   formatBody(bodyText, title, options) {
     const heading = escapeHTML(RichTextStore.toString(title, options));
-    // Each line then has its own direction, and room for a bullet on either side.
-    const isMixed = /[\u0590-\u07BF]/.test(heading + bodyText);
-    const lines = isMixed ? bodyText.replace(/<(?:li|td|th)\b/g, '$& dir="auto"') : bodyText;
     const rows = [
       // The mark before it tells browsers how letters are written. Some would guess wrong.
       "\uFEFF<html>",
@@ -391,13 +389,11 @@ export const htmlFormatter: TreeFormatter = {
       "    </style>",
       "  </head>",
       "  <body>",
-      isMixed ? '    <h1 dir="auto">' : "    <h1>",
+      lettersFromRight.test(heading) ? '    <h1 dir="auto">' : "    <h1>",
       `      ${heading}`,
       "    </h1>",
       "    <br/>",
-      isMixed ? '    <ul style="padding: 0 40px">' : "    <ul>",
-      lines,
-      "    </ul>",
+      withDirections(`    <ul>\n${bodyText}\n    </ul>`),
       "    </body>",
       "</html>",
     ];
