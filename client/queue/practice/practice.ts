@@ -219,7 +219,7 @@ export class Practice {
       }
       const { firstGoalTarget, isFirstGoalDone, stretchTargets, studiedToday, totalDue } = this.goal;
       const reached = isFirstGoalDone ? 1 + stretchTargets.filter((target) => target <= studiedToday).length : 0;
-      const isWorthIt = Math.min(firstGoalTarget, totalDue) >= A_HANDFUL && this.queue.numDone.get() > 0;
+      const isWorthIt = Math.min(firstGoalTarget, totalDue) >= A_HANDFUL && this.queue.hasAnsweredCard;
       // Another window may reach the goal while a card is half answered here.
       const isUntouched = Tracker.nonreactive(() => this.card?.revealedAnswer === false && !this.isEditing);
       if (reachedBefore !== undefined && reached > reachedBefore && isWorthIt) {

@@ -167,7 +167,9 @@ test("going back shows the earlier answer, and another one takes its place", asy
   const { answer, queue, settle, shown, world } = openQueue(["a", "b", "c"]);
   queue.start();
   await settle();
+  expect(queue.hasAnsweredCard).toBe(false);
   answer(AGAIN);
+  expect(queue.hasAnsweredCard).toBe(true);
   answer(GOOD);
   await settle();
   expect(shown()).toBe("c");

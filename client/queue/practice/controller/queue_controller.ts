@@ -66,6 +66,8 @@ export class QueueController {
   readonly numRemaining = new ReactiveVar<number>(0, Object.is, "numRemaining");
   /** While the user rewrites the card on screen, it stays whatever becomes of it. */
   isCurrentCardHeld = false;
+  /** Any card since the queue was opened, also one that is asked again. */
+  hasAnsweredCard = false;
   private readonly current = new ReactiveVar<QueueItem | undefined>(undefined, Object.is, "currentCard");
   private readonly doneCardIds = new Set<string>();
   /** Still due, but left for later: the next answer would fail as well, and the run could never end. */
@@ -363,6 +365,7 @@ export class QueueController {
     }
     if (isMovedToBack || !isGradeScore(extraBackData.score)) this.doneCardIds.delete(currentCard.cardId);
     else this.doneCardIds.add(currentCard.cardId);
+    this.hasAnsweredCard ||= isGradeScore(extraBackData.score);
     this.lastLeftCardId = currentCard.cardId;
     if (!isMovedToBack && isSameItem(this.waitingAlone?.item, currentCard)) {
       if (this.waitingAlone?.slide) this.showBeforeNextCard(this.waitingAlone.slide);
