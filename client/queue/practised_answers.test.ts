@@ -190,6 +190,23 @@ test("who has looked elsewhere finds what was half typed, and the way back to th
   expect(answersTo(before)).toEqual([GOOD]);
 });
 
+test("what was half typed says nothing any more once the field for it is switched off", async () => {
+  const { open, write } = await openPractice();
+  const { queueSettings } = await import("./queue_settings.ts");
+  await write("Capital of France", "Paris");
+  const card = await open().next();
+  for (const [isTyped, grade] of [
+    [true, AGAIN],
+    [false, GOOD],
+  ] as const) {
+    await queueSettings.queueTypeAnswer.set(isTyped);
+    card.textsBeingTyped = ["Ro"];
+    card.goOn();
+    expect([card.revealedAnswer, card.proposedGrade]).toEqual([true, grade]);
+    card.unrevealAnswer();
+  }
+});
+
 test("a line that is no longer practised comes back with the clozes that it had", async () => {
   const { open, write } = await openPractice();
   const { setCurrentZibForget } = await import("./practice/card/card_actions.ts");

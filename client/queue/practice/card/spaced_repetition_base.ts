@@ -131,9 +131,10 @@ export abstract class SpacedRepetitionBase {
     return this.typedGrading.answer;
   }
 
-  /** What the user asks for: whatever is typed by then is checked, also after its field was left. */
+  /** What the user asks for: whatever is typed by then is checked, also after its field was left. There may be no field any more. */
   showAnswer(): void {
-    if (this.textsBeingTyped.some((text) => text.trim())) this.checkTypedAnswer(this.textsBeingTyped);
+    if (this.numTypedAnswers > 0 && this.textsBeingTyped.some((text) => text.trim()))
+      this.checkTypedAnswer(this.textsBeingTyped);
     else this.handleRevealAnswer();
   }
 
