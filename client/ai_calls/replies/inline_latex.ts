@@ -47,8 +47,11 @@ function mergeOutsideCode(text: string): string {
   return merged;
 }
 
-/** An index or exponent belongs to what stands before it. With a blank at its end it is text between two prices. */
+/**
+ * An index or exponent belongs to what stands before it, a sign with a name to what touches it, as in "5 $\mu$m". With a blank at its
+ * end it is text between two prices.
+ */
 const mayTakeNeighbours = (latex: string | undefined) =>
-  latex !== undefined && !/^\s|\s$/.test(latex) && /^[_^]|[_^]\{?[^{}]*\}?$/.test(latex);
+  latex !== undefined && !/^\s|\s$/.test(latex) && /^[_^]|[_^]\{?[^{}]*\}?$|^\\[A-Za-z]\S*$/.test(latex);
 
 const wordToLatex = (word: string) => word.replace(/[A-Za-z]+/g, "\\text{$&}");

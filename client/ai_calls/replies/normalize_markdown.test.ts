@@ -71,6 +71,7 @@ test.each([
   ["a $x$ b", "a $x$ b"],
   ["H$_2$O, CO$_2$.", "$\\text{H}_2\\text{O}$, $\\text{CO}_2.$"],
   ["10$^{5}$m$^2$ long", "$10^{5}\\text{m}^2$ long"],
+  ["5 $\\mu$m, 3$\\times$10", "5 $\\mu\\text{m}$, $3\\times10$"],
   ["a$b$c", "a$b$c"],
   ["`echo a$b_c$d`", "`echo a$b_c$d`"],
   ["It costs 5$ and x_1 is 6$ more", "It costs 5$ and x_1 is 6$ more"],

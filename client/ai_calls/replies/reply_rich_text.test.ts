@@ -38,8 +38,11 @@ test.each<[string, unknown]>([
   ["SO$_{4}$ and H$_{2}$O", ["SO", { i: "x", text: "_{4}" }, " and H", { i: "x", text: "_{2}" }, "O"]],
   ["$H_2$O, 2$H_2O$", [{ i: "x", text: "H_2" }, "O, 2", { i: "x", text: "H_2O" }]],
   ["$Ca^{2+}$ATPase, $10^{-3}$M", [{ i: "x", text: "Ca^{2+}" }, "ATPase, ", { i: "x", text: "10^{-3}" }, "M"]],
+  ["5 $\\mu$m, $\\Delta$G", ["5 ", { i: "x", text: "\\mu" }, "m, ", { i: "x", text: "\\Delta" }, "G"]],
+  ["3$\\times$10", ["3", { i: "x", text: "\\times" }, "10"]],
   ...[
     "US$5 and CA$10",
+    "from c$\\Users to d$\\Data",
     "US$5_000 and CA$10",
     "US$10^6–US$10^7",
     "cp $SRC_DIR/$FILE",

@@ -37,6 +37,8 @@ const PIECE = new RegExp(
     /(?<=[\w)\]])\$(?<script>[_^](?:[^$\\\n]|\\.)+)(?<!\s)\$(?![\d$])/,
     // With a letter or digit beside it, as "$H_2$O". References to cells and names of variables are none.
     /\$(?<touched>(?=[^$\s]*\^|[^$\s\d][^$\s]*_[\d{])(?:[^$\\\s]|\\.)+)(?<!\^|[^^][-+*/=(:,;&])\$(?![\d$])/,
+    // No price begins with the name of a sign, as "5 $\mu$m" and "3$\times$10" do.
+    /\$(?<named>\\[A-Za-z](?:[^$\\\s]|\\.)*)\$(?!\$)/,
     /\\(?<sign>[\\`*_~$[\](){}!#+.>-])/,
     /<img(?<number>\d+)>/,
     /!\[(?<alt>[^[\]\n]*)\]\((?<source>[^()\s]+)\)/,
@@ -76,7 +78,8 @@ export function richTextOfReply(reply: string, options: ReplyTextOptions = {}): 
     if (piece.times) return [marked(piece.times, marks)];
     if (piece.sign) return [marked(piece.sign, marks)];
     if (piece.code) return [marked(piece.code, { ...marks, [INLINE_CODE]: true })];
-    const latex = piece.block ?? piece.bracketed ?? piece.round ?? piece.dollars ?? piece.script ?? piece.touched;
+    const inline = piece.round ?? piece.dollars ?? piece.script ?? piece.touched ?? piece.named;
+    const latex = piece.block ?? piece.bracketed ?? inline;
     if (latex) {
       const isBlock = piece.block !== undefined || piece.bracketed !== undefined;
       const cId = marks[CLOZE];
