@@ -2,6 +2,7 @@ import { afterAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { RichTextItem } from "#client/records/rich_text.ts";
 import { FieldLocation } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
@@ -226,6 +227,21 @@ test("a picture goes with the lines around it when a reply arranges them anew", 
   expect((await pumps!.childrenZibAsync()).map(({ key }) => key)).toEqual([["Pumps"], [image]]);
   await asked.insertBelow(asked.inPlace(readReplyLines("- <image> [2]\n- Copy [3]")));
   expect((await document.allDescendantsAsync()).filter((line) => line.isTextEmpty())).toHaveLength(1);
+});
+
+test("of the lines that a reply leaves out, the cards of a covered picture do not count as lost: it stays", async () => {
+  await openModel(server);
+  const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { AskedNotes } = await import("./asked_notes.ts");
+  const document = await createZib();
+  const heart = {
+    i: "i",
+    url: "%LOCAL_FILE%heart.png",
+    blocks: [{ cId: "1" }, { cId: "2" }],
+  } as unknown as RichTextItem;
+  const lines = [{ key: ["heart"] }, { key: [heart] }, { key: ["valves"], value: ["four"] }];
+  const asked = (await AskedNotes.read(await Promise.all(lines.map((line) => createChildZib(document, line)))))!;
+  expect(asked.countLostCards(readReplyLines("- The heart [1]"))).toBe(1);
 });
 
 test("a line becomes a heading and stays itself, whether a reply gives its number or not, unless it also stays below", async () => {

@@ -169,7 +169,9 @@ export class AskedNotes {
     const numbersIn = (lines: readonly ReplyLine[]): (number | undefined)[] =>
       lines.flatMap(({ number, children }) => [number, ...numbersIn(children)]);
     const kept = new Set(numbersIn(reply));
-    const removed = [...this.byNumber].flatMap(([number, { zib }]) => (kept.has(number) ? [] : cardTypesInZib(zib)));
+    // What the model has never seen stays, such as a picture.
+    const isKept = ([number, { text }]: [number, AskedNote]) => kept.has(number) || text === "";
+    const removed = [...this.byNumber].flatMap((each) => (isKept(each) ? [] : cardTypesInZib(each[1].zib)));
     return removed.length + this.countLostClozes(reply);
   }
 
