@@ -393,6 +393,7 @@ export class TableBlock implements OutlineBlock {
     view.addRow.classList.toggle("is-next", focus?.goesOnBelow === true);
     const isThere = focus && grid.rows.includes(focus.place.rowId) && grid.columns.includes(focus.place.columnId);
     if (!focus || !isThere) {
+      this.keys.way.come(undefined);
       this.endTyping();
       this.hold(false);
       view.keptRow = undefined;

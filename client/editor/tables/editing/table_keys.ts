@@ -54,11 +54,8 @@ export class TableKeys {
     else if ((key === "Enter" || key === "F2") && focus.isColumn) block.edits.openColumn(place.columnId);
     else if (key === "Enter") this.lead(place, this.way.enter(place, focus.goesOnBelow));
     else if (key === "F2") this.lead(place, "open");
-    else if (key === " " && block.edits.toggleSelected()) {
-      // The blank is meant for this box still.
-      if (focus.goesOnBelow) block.select(place);
-      this.way.noteTick(place);
-    } else if (isSign(key) && focus.goesOnBelow) this.goOnBelow(event);
+    else if (isSign(key) && focus.goesOnBelow) this.goOnBelow(event);
+    else if (key === " " && block.edits.toggleSelected()) this.way.noteTick(place);
     else if (isSign(key)) return this.replace(place, key);
     else return false;
     return true;
