@@ -436,6 +436,16 @@ test("an arrow key leads out of Hebrew words to the cell on its side", async () 
   await shown("Name|Column 1|Column 2", "קטל|נקטל|קוטל*", "||", "||");
 });
 
+test("the next name stands in the first column, whether the last value is chosen or left for later", async () => {
+  await beginTable("Birds");
+  await press(page, "ArrowRight", "ArrowRight", "ArrowUp", "Enter");
+  await choose("Type", "Single select");
+  await press(page, "ArrowDown", "Home", "swift", "Tab", "4", "Tab", "rare", "Enter");
+  await press(page, "owl", "Tab", "2", "Tab", "Enter");
+  await press(page, "kite", "Tab", "1", "Tab", "F2", "Enter", "Enter", "tit");
+  await shown("Name|Column 1|Column 2", "swift|4|rare", "owl|2|", "kite|1|rare", "tit*||");
+});
+
 test("a column is named by keys from its name, where letters write over none of its cells, and by a double click", async () => {
   await beginTable("Columns");
   await press(page, "abc", "Tab", "def", "ArrowUp", "date");

@@ -5,6 +5,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CellPlace, isSamePlace } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 
@@ -35,7 +36,8 @@ export function cellsOfTable(block: TableBlock): ChosenCells {
     typeOf: (place) => notes.typeOf(place),
     textOf: (place) => notes.textOf(place),
     find: (zibId) => notes.find(zibId),
-    change: (name, body) => edits.write(name, body),
+    // Enter leads on from a cell that has changed.
+    change: (name, body) => holdingKeys(() => edits.write(name, body)),
     write: (cells) => writeCells(notes.table!, cells),
     keepImages(place, value) {
       const cell = notes.cellZib(place);

@@ -4,7 +4,7 @@ import { columnKindOf } from "#client/records/column_kinds.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { CellPlace } from "../cell_places.ts";
-import { cellsOfTable } from "../editing/chosen_cells.ts";
+import { type ChosenCells, cellsOfTable } from "../editing/chosen_cells.ts";
 import { chooseTag } from "../note_question.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isComputed, isTyped } from "../view/cell_drawing.ts";
@@ -44,8 +44,15 @@ async function askForValue(block: TableBlock, places: CellPlace[], label: string
   const { openPicker } = await import("../editing/cell_pickers.tsx");
   // What they hold already stays.
   await block.readRows(places.map(({ rowId }) => rowId));
-  // The rows stay selected, wherever their selection ends.
-  openPicker({ ...cellsOfTable(block), left: undefined, goDown: undefined }, places, anchor);
+  const cells: ChosenCells = {
+    ...cellsOfTable(block),
+    // Thousands of them take a while, in which somebody may write elsewhere.
+    change: (name, body) => block.edits.write(name, body),
+    // The rows stay selected, wherever their selection ends.
+    left: undefined,
+    goDown: undefined,
+  };
+  openPicker(cells, places, anchor);
 }
 
 function writeAll(block: TableBlock, places: readonly CellPlace[], text: string): Promise<void> {
