@@ -350,6 +350,8 @@ export class MountedOutline implements OutlineDisplay {
       this.live = node && this.goLive(node);
       this.readLine(node);
     }
+    // Its hint would end in the frame of the new line, and the browser draw another one for that.
+    if (before && before !== this.live) delete before.editor.element.dataset.empty;
     if (this.live) this.showCaret(this.live);
     // The new line has taken the native focus by now: keyboards on screen stay open.
     if (before && before !== this.live) {
