@@ -128,6 +128,18 @@ test("a table of which not all was in memory when it was copied is pasted as it 
   expect((await pasted.directlyIncludedZibAsync()).map(({ key }) => key)).toContainEqual(["Emma"]);
 });
 
+test("copied words that take the place of an empty to-do are to-dos, but not what stands below them, nor a heading", async () => {
+  await zib("b").setFontSize(2);
+  const copy = copied(["a", "b"]);
+  await zib("c").setTodoStatus("Unfinished");
+  await zib("c").updateZibProperties({ key: [] });
+  outline.focusOnChild("doc", "c");
+  outline.clipboard.paste(copy);
+  await expect.poll(shown).toBe("a\n  a1\nb\na\n  a1\nb|");
+  const pasted = outline.nodesAsList.slice(-3);
+  expect(pasted.map(({ zibId }) => outline.notes.look(zibId, "doc").todo)).toEqual(["open", undefined, undefined]);
+});
+
 test("a copied question keeps its options and the right one among them, and a callout its sign", async () => {
   await zib("a").setIsMultiChoiceCard(true);
   await zib("a1").setIsCardItem(true);

@@ -172,7 +172,9 @@ export class LineClipboard {
   insertCopies(target: EditorTreeNode, lines: readonly CopiedLine[]): void {
     const named = takeDocumentName(lines, target, this.parts);
     if (named) this.parts.texts.edit(target.zibId, named.name);
-    this.insertAt(target, named?.lines ?? lines);
+    const { edits, notes, tree } = this.parts;
+    const isTodo = target !== tree.root && notes.look(target.zibId, target.portalId).todo && edits.isEmpty(target);
+    this.insertAt(target, named?.lines ?? (isTodo ? lines.map(asTodo) : lines));
   }
 
   /**
@@ -275,6 +277,14 @@ export class LineClipboard {
       return copiedLine(zibId, [...values, ...children], reading);
     });
   }
+}
+
+/** What comes in the place of an empty to-do goes on with the list, unless it is more than words. */
+function asTodo(line: CopiedLine): CopiedLine {
+  const { key, value, kind = {} } = line;
+  const { codeLanguage, headingLevel, isDivider, isDocument, table, tableId, todo } = kind;
+  const isOther = codeLanguage !== undefined || headingLevel || isDivider || isDocument || table || tableId || todo;
+  return isOther || (key.length === 0 && !value) ? line : { ...line, kind: { ...kind, todo: "open" } };
 }
 
 /** Is aborted when something else is copied. To be called in the event of a copy. */
