@@ -81,7 +81,8 @@ export class LineClipboard {
     data.setData(COPIED_LINES, json);
     const again = (next: DataTransfer) => {
       this.copy(nodes, next, isCut, finish, copyId);
-      askedTwice = { first: json, whole: next.getData(COPIED_LINES) };
+      // A table that is copied alone has its own form.
+      askedTwice = { first: json, whole: next.getData(COPIED_LINES) || next.getData(COPIED_TABLE) };
     };
     if (unread.length > 0) void this.copyAgainWith(unread, again);
     const forOthers = withoutUnseen(lines.flat(), reading);
@@ -94,8 +95,7 @@ export class LineClipboard {
   /** Answers whether the paste is the outline's. What turns out to be a piece of text goes to the caret. */
   paste(paste: LinePaste): boolean {
     const target = this.target;
-    const json = paste.entries[COPIED_LINES];
-    const copied = readCopied(json && json === askedTwice?.first ? askedTwice.whole : json);
+    const copied = readCopied(paste.entries[COPIED_LINES]);
     if (!target) return false;
     this.parts.texts.endTyping();
     const cut = waitingCut.find(paste.entries);
@@ -371,7 +371,8 @@ export function readCopied(json: string | undefined): Omit<CopiedLines, "copyId"
   const withoutCard = (line: CopiedLine): CopiedLine =>
     line.kind?.isCardItem ? { ...line, kind: { ...line.kind, isCardItem: false } } : line;
   try {
-    const { lines, origin } = JSON.parse(json ?? "{}");
+    const whole = json && json === askedTwice?.first ? askedTwice.whole : json;
+    const { lines, origin } = JSON.parse(whole ?? "{}");
     if (!Array.isArray(lines) || !isOrigin(origin)) return undefined;
     const isOwn = origin.knowledgeBaseId === currentKnowledgeBaseId();
     const read = (each: unknown) => (isOwn ? withSources(readLines(each)) : readLines(each)).map(withoutCard);
