@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { withoutPrintedBreaks } from "./pasted_text.ts";
+import { plainLines, withoutPrintedBreaks } from "./pasted_text.ts";
 
 test.each([
   [
@@ -12,4 +12,11 @@ test.each([
   ["Müller-\nLüdenscheidt\nHauptstraße 1", "Müller-\nLüdenscheidt\nHauptstraße 1"],
 ])("%j in one bullet", (text, words) => {
   expect(withoutPrintedBreaks(text)).toBe(words);
+});
+
+test.each([
+  ["rows of a table, whose first cell may be empty", "200 g\tflour\n\tsalt", []],
+  ["lines that tabs bring further in", "dough\n\t200 g flour\n\tsalt", ["200 g flour", "salt"]],
+])("as plain text: %s", (_, text, below) => {
+  expect(plainLines(text)[0]!.children.flatMap(({ key }) => key)).toEqual(below);
 });

@@ -66,8 +66,16 @@ async function copiedHtml(): Promise<string> {
   return "";
 }
 
-function plainLines(text: string): CopiedLine[] {
+export function plainLines(text: string): CopiedLine[] {
   const nesting = new LineNesting();
-  for (const row of text.split("\n")) if (row.trim()) nesting.add({ key: [row.trim()], children: [] }, indentOf(row));
+  const rows = text.split("\n").filter((row) => row.trim());
+  const areOfTable = haveCells(rows);
+  for (const row of rows) nesting.add({ key: [row.trim()], children: [] }, areOfTable ? 0 : indentOf(row));
   return nesting.lines;
+}
+
+/** Tabs part them, and those at the beginning of a row are empty cells, not its level. */
+function haveCells(rows: readonly string[]): boolean {
+  const counts = new Set(rows.map((row) => row.split("\t").length));
+  return counts.size === 1 && rows.some((row) => /\S.*\t/.test(row));
 }
