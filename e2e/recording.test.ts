@@ -99,9 +99,18 @@ test("a lecture is recorded beside its notes, and each note plays what was said 
   expect(sounds.length).toBe(2);
   for (const { seconds, loudSeconds } of sounds) expect(loudSeconds / seconds).toBeGreaterThan(0.3);
 
-  // Whoever writes goes on when more is recorded.
+  // The blank pauses, and the next words go on where the caret was.
   await page.locator(".outline-text").click();
   await press(page, "End");
+  await time.click();
+  await page.getByRole("button", { name: "Pause" }).waitFor();
+  await press(page, "Space");
+  await page.getByRole("button", { name: "Play", exact: true }).waitFor();
+  await press(page, ", ");
+  await expect.poll(() => indentedLines(page)).toEqual(["Light is caught, "]);
+  await press(page, "Backspace", "Backspace");
+
+  // Whoever writes goes on when more is recorded.
   await page.getByRole("button", { name: "Record more" }).click();
   await recorderOf(page).getByRole("button", { name: "Finish" }).waitFor();
   await press(page, " by leaves");

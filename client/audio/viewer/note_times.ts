@@ -6,6 +6,9 @@ import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { isTypedSign } from "#client/ui/focus/key_letter.ts";
 import { readCurrentAudioPlayer } from "../player/current_player.ts";
 import { activeMark } from "../player/timeline.ts";
 
@@ -16,6 +19,8 @@ import { activeMark } from "../player/timeline.ts";
 export class NoteTimes extends LineBadges<number> {
   private readonly secondsByBadge = new Map<HTMLElement, number>();
   private readonly activeWatch: Computation;
+  /** Where somebody was writing before listening. */
+  private left: { path: FocusId; props: FocusProps | undefined } | undefined;
 
   constructor(outline: OutlineOnScreen) {
     super(outline);
@@ -50,10 +55,30 @@ export class NoteTimes extends LineBadges<number> {
     badge.classList.add("audio-note-time");
     badge.textContent = formatRecordingClock(seconds);
     badge.title = translate("Play from here");
-    badge.onclick = () => {
+    badge.onclick = ({ pointerType }) => {
       const player = readCurrentAudioPlayer();
       void player?.seekTo(seconds, true).then(() => player.play());
+      // With the caret, the keyboard on the screen would go.
+      if (pointerType !== "touch") this.giveKeysTo(player?.zibObjectDidInitFrom?._id);
     };
+  }
+
+  /** The blank then pauses, and is no part of the line. What is written after listening is. */
+  private giveKeysTo(recordingId: string | undefined): void {
+    const button = document.querySelector<HTMLElement>(`[data-play="${recordingId}"]`);
+    if (!button) return;
+    const path = FocusManager.getFocusedElementId();
+    if (path && this.outline.controller.focus.isInOutline) this.left = { path, props: FocusManager.getFocusProps() };
+    FocusManager.blurFocusedElement();
+    button.focus();
+    const { left } = this;
+    const leaving = new AbortController();
+    const { signal } = leaving;
+    button.addEventListener("blur", () => leaving.abort(), { signal });
+    const writeOn = (event: KeyboardEvent) => {
+      if (left && isTypedSign(event) && event.key !== " ") FocusManager.takeFocus(left.path, left.props);
+    };
+    button.addEventListener("keydown", writeOn, { signal });
   }
 
   private markActive(now: number | undefined): void {
