@@ -70,6 +70,14 @@ test.each<
   ],
   ["between two parts of a cloze", [cloze("H"), low, cloze("O")], 1, ["x"], [cloze("Hx"), low, cloze("O")], 2],
   [
+    "before and behind the last word of a cloze, which was made bold",
+    [cloze("red fox")],
+    [4, 7],
+    ["Control+b", "ArrowLeft", "x", "End", "y"],
+    [cloze("red x"), { ...cloze("fox"), [RichTextMark.BOLD]: true }, bold("y")],
+    9,
+  ],
+  [
     "the only letter of bold text anew",
     ["a ", bold("b"), " c"],
     3,

@@ -14,9 +14,18 @@ export function isBesideEnded({ correctedId, endedItems, selection, text }: Line
   const { path, offset } = selection.anchor;
   const item = text[path];
   if (!isTextItem(item) || isWithoutText(item) || item.elementId === correctedId) return false;
-  if (offset === 0) return wholeOf(item) !== undefined && wholeOf(item) !== wholeOf(text[path - 1]);
-  return offset === item.text.length && (isLink(item) || endedItems.has(item.elementId));
+  const whole = wholeOf(item);
+  if (offset === 0) return whole !== undefined && whole !== wholeOf(text[path - 1]);
+  if (offset < item.text.length || (whole !== undefined && whole === wholeOf(text[path + 1]))) return false;
+  // The part with which it ended may have been cut since, by a format for some of its words.
+  const isPart = (each: LinearItem) =>
+    each === item || (whole !== undefined && wholeOf(each) === whole && !isRaised(each));
+  return isLink(item) || text.some((each) => isPart(each) && endedItems.has(each.elementId));
 }
+
+/** These have an end of their own, also in a cloze that is still being written. */
+const isRaised = (item: LinearItem): boolean =>
+  [RichTextMark.SUBSCRIPT, RichTextMark.SUPERSCRIPT].some((mark) => markValueOf(item, mark));
 
 /** What all parts of a cloze or a link have, also the bold ones. */
 const wholeOf = (item: LinearItem | undefined): unknown =>
