@@ -71,7 +71,11 @@ export class HeadingPlaces {
 
   /** What leads there from other documents stays at home, and in the file the name would only be in the way. */
   private async isLinkedByFile(zib: ZibObject): Promise<boolean> {
-    for (const note of await zib.referenceZibsAsync()) if (await this.standsInFile(note)) return true;
+    // One by one: a column of a large table has thousands, and mostly the first one is enough.
+    for (const id of new Set(await zib.referencedZibIdsAsync())) {
+      const note = await getZibCollection(this.knowledgeBaseId).findOneAsync(id);
+      if (note && (await this.standsInFile(note))) return true;
+    }
     return false;
   }
 
