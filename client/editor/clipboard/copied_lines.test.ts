@@ -42,6 +42,15 @@ test("other programs get the numbers of numbered lines", () => {
   expect(linesToHtml(nested)).toBe('<ol><li>f<ol type="A"><li>g<ol type="I"><li>h</li></ol></li></ol></li></ol>');
 });
 
+test("an empty line is copied as a gap, without a bullet", () => {
+  const line = (text: string, kind = {}, children: CopiedLine[] = []): CopiedLine => ({ key: [text], kind, children });
+  const lines = [line("a"), line(""), line("", { todo: "open" }), line("", {}, [line("b")])];
+  expect(linesToText(lines)).toBe("- a\n\n- [ ] \n- \n    - b");
+  expect(linesToHtml(lines)).toBe(
+    '<ul><li>a</li><li style="list-style-type:none"><br></li><li>[ ] </li><li><ul><li>b</li></ul></li></ul>',
+  );
+});
+
 test("each copied line and cell has a direction of its own where one is Hebrew or Arabic", () => {
   const table = [{ cells: [["שם"], ["name"]] }];
   const lines: CopiedLine[] = [

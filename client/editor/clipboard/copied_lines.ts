@@ -31,11 +31,18 @@ interface WrittenLine {
   dates: string;
 }
 
+/** Of a line with nothing below it. On screen it has no bullet then, and in other programs one would look like a forgotten point. */
+export function isGap(text: RichText, { isDivider, isListItem, table, todo }: LineKind = {}): boolean {
+  return RichTextStore.empty(text) && !isDivider && !isListItem && !table && !todo;
+}
+
+const isEmptyLine = (line: CopiedLine) => line.children.length === 0 && isGap(wholeTextOf(line), line.kind);
+
 function* writtenLines(lines: readonly CopiedLine[], depth = 0): Generator<WrittenLine> {
   let number = 0;
   for (const line of lines.flatMap(rowsAsLines)) {
     number = line.kind?.isListItem ? number + 1 : 0;
-    const sign = number ? `${number}. ` : line.kind?.hasNoBullet ? "" : "- ";
+    const sign = number ? `${number}. ` : line.kind?.hasNoBullet || isEmptyLine(line) ? "" : "- ";
     const text = textForOthers(wholeTextOf(line), { latexDelimiters: true, pinsAsSeen: true });
     yield { depth, sign, todoSign: todoSignOf(line), rows: text.split("\n"), dates: datesOf(line) };
     yield* writtenLines(line.children, depth + 1);
@@ -103,8 +110,10 @@ export function linesToHtml(lines: readonly CopiedLine[], listDepth = 0): string
   const items = lines.map((line, i) => {
     const list = listOf(line);
     const below = line.children.length > 0 ? linesToHtml(line.children, list === "ol" ? listDepth + 1 : 0) : "";
-    const look = line.kind?.hasNoBullet && list === "ul" ? ' style="list-style-type:none"' : "";
-    const item = `<li${look}>${lineToHtml(line)}${below}</li>`;
+    const isEmpty = isEmptyLine(line);
+    const look = (line.kind?.hasNoBullet || isEmpty) && list === "ul" ? ' style="list-style-type:none"' : "";
+    // Without a bullet it would have no height.
+    const item = `<li${look}>${isEmpty ? "<br>" : lineToHtml(line)}${below}</li>`;
     const [begin, end] = [listOf(lines[i - 1]) !== list, listOf(lines[i + 1]) !== list];
     return `${begin ? beginOf(list) : ""}${item}${end ? `</${list}>` : ""}`;
   });

@@ -15,7 +15,12 @@ import {
   RichTextMark,
 } from "#client/records/rich_text.ts";
 import { PICTURE_SIGN, packDocx, pngOfPicture } from "./docx_file.ts";
-import { type FormatOptions, replaceOPMLSpecialCharacters, type TreeFormatter } from "./tree_formatters.ts";
+import {
+  type FormatOptions,
+  isEmptyLine,
+  replaceOPMLSpecialCharacters,
+  type TreeFormatter,
+} from "./tree_formatters.ts";
 import { wordFormula } from "./word_formulas.ts";
 
 /** Word numbers the levels of a list from 0 to 8. */
@@ -38,7 +43,8 @@ export const docxFormatter: TreeFormatter = {
   showsPictures: true,
   typesetsFormulas: true,
   hasNoPortals: true,
-  formatText({ text, number, listDepth = 1, kind = {} }, depth, childrenText, options) {
+  formatText(line, depth, childrenText, options) {
+    const { text, number, listDepth = 1, kind = {} } = line;
     const { callout, codeLanguage, headingLevel, isDivider, isQuote, todo } = kind;
     const level = Math.min(depth, DEEPEST_LEVEL);
     const isRightToLeft = beginsFromRight(text, options);
@@ -50,7 +56,7 @@ export const docxFormatter: TreeFormatter = {
       if (codeLanguage !== undefined || callout !== undefined) return `${SHADE}${left}/>`;
       if (isQuote) return `${edge("left")}${left}/>`;
       if (number) return `${left} w:hanging="360"/>`;
-      if (kind.hasNoBullet) return `${left}/>`;
+      if (kind.hasNoBullet || isEmptyLine(line, childrenText)) return `${left}/>`;
       return `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>${direction}`;
     };
     const signs =

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { readFrontMatter } from "../markdown/markdown_file.ts";
+import { docxFormatter } from "./docx_formatter.ts";
 import {
   type ExportedLine,
   htmlFormatter,
@@ -57,6 +58,21 @@ test("HTML shows headings, quotes, numbers and sizes of pictures", () => {
 <li style="list-style-type:none">a</li>
 `,
   );
+});
+
+test("an empty line is a gap without a bullet, unless something stands in it or below it", () => {
+  const lines: [Omit<ExportedLine, "text" | "isPortal">, string, boolean][] = [
+    [{}, "", false],
+    [{}, "C", true],
+    [{ kind: { todo: "open" } }, "", true],
+  ];
+  for (const [line, below, hasBullet] of lines) {
+    const write = (formatter: TreeFormatter) =>
+      formatter.formatText({ ...line, text: [], isPortal: false }, 0, below, options);
+    expect(write(docxFormatter).includes("<w:numPr>")).toBe(hasBullet);
+    // A browser gives it no height without the break.
+    expect(write(htmlFormatter).includes('<li style="list-style-type:none"><br></li>')).toBe(!hasBullet);
+  }
 });
 
 test("HTML: nested lists, and a frame around a portal", () => {

@@ -1,4 +1,4 @@
-import { lettersFromRight, withDirections } from "#client/editor/clipboard/copied_lines.ts";
+import { isGap, lettersFromRight, withDirections } from "#client/editor/clipboard/copied_lines.ts";
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { FOOTNOTE } from "#client/editor/clipboard/line_kind.ts";
 import { signOfCallout } from "#client/editor/clipboard/markdown/callouts.ts";
@@ -344,9 +344,12 @@ function lineHTML(line: ExportedLine, options: FormatOptions): string {
 
 const listStyles = { 1: "decimal", A: "upper-alpha", I: "upper-roman" } as const;
 
-function signOfItem({ number, listDepth = 1, kind }: ExportedLine): string {
+export const isEmptyLine = ({ number, text, kind }: ExportedLine, childrenText: string): boolean =>
+  !number && isBlank(childrenText) && isGap(text, kind);
+
+function signOfItem({ number, listDepth = 1, kind }: ExportedLine, isEmpty: boolean): string {
   if (number) return ` value="${number}" style="list-style:${listStyles[listMarkerKind(listDepth)]}"`;
-  return kind?.hasNoBullet ? ' style="list-style-type:none"' : "";
+  return kind?.hasNoBullet || isEmpty ? ' style="list-style-type:none"' : "";
 }
 
 export const htmlFormatter: TreeFormatter = {
@@ -358,8 +361,10 @@ export const htmlFormatter: TreeFormatter = {
     const own = indent(8 * depth);
     const list = `${own}    <ul>\n${childrenText}${own}    </ul>\n`;
     if (line.isPortal) return `${own}<div class="Portal">\n${list}${own}</div>\n`;
-    const item = `<li${signOfItem(line)}>`;
-    const words = lineHTML(line, options);
+    const isEmpty = isEmptyLine(line, childrenText);
+    const item = `<li${signOfItem(line, isEmpty)}>`;
+    // Without a bullet it would have no height.
+    const words = lineHTML(line, options) || (isEmpty ? "<br>" : "");
     return isBlank(childrenText) ? `${own}${item}${words}</li>\n` : `${own}${item}${words}\n${list}${own}</li>\n`;
   },
   formatTable([names = [], ...rows], depth, options) {
