@@ -119,7 +119,7 @@ test("others get of a table what it shows: no rows that a filter leaves out, no 
   expect(await exportAll(owner, { document: club })).toEqual({ "Club.txt": "Column 1\n110\n111\n" });
   const kept = await exportAll(owner, { document: club, formatter: markdownFormatter });
   expect(Object.keys(kept)).toEqual(expect.arrayContaining(["Club/Ann.md", "Club/Bob.md", "Club/Cleo.md"]));
-  expect(kept["Club/Bob.md"]).toContain("secret 1");
+  expect(kept["Club/Bob.md"]).toMatch(/Bob >> secret reason 1\n.*secret 1/s);
 });
 
 async function exportAll(

@@ -19,6 +19,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
   cellsOfRow,
   getTableData,
+  isDefinition,
   loadTableData,
   loadTableTexts,
   nameOfTable,
@@ -239,10 +240,12 @@ async function collectRows(knowledgeBaseId: string, found: Map<string, FoundDocu
   for await (const { table, tag, documentId } of tablesIn(knowledgeBaseId, found)) {
     await findRows(table);
     await loadTableData(table);
-    const columns = (table.isTableView() && getTableData(table)?.visible) || [tag];
-    const columnIds = new Set(columns.map(({ _id }) => _id));
+    const { columns = [], visible = [] } = getTableData(table) ?? {};
+    const columnIds = new Set((table.isTableView() ? visible : [tag]).map(({ _id }) => _id));
     const rowIds = new Set(rowsOfTable(table));
-    const saysMore = (row: ZibObject) =>
+    const hidesDefinitions = columns.some((column) => isDefinition(column) && !columnIds.has(column._id));
+    const saysMore = async (row: ZibObject) =>
+      (hidesDefinitions && !!row.value?.length) ||
       holdsMore(row, (columnId) => rowIds.has(row._id) && columnIds.has(columnId ?? tag._id));
     for (const row of await rowsBelow(tag))
       if (row.isTaggedAsDocument() || (await saysMore(row))) await collect(row, { found, folderId: documentId });
@@ -376,8 +379,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
       // Read back, its rows would be there twice.
       if (formatter.hasCards && (await standsInLines(zib, isLine))) return "";
       const rows: RichText[][] = [];
-      const texts = options.unseen ? withoutHiddenDefinitions(zib, withWordsOfOptions(zib)) : withWordsOfOptions(zib);
-      for (const cells of withLinkedRows(zib, texts, hasFile)) {
+      for (const cells of withLinkedRows(zib, withWordsOfOptions(zib), hasFile)) {
         for (const cell of cells) {
           await loadReferencedZibs(cell, options.knowledgeBaseId);
           await options.places?.findIn(cell);
@@ -482,16 +484,6 @@ function withWordsOfOptions(table: ZibObject): RichText[][] {
   const wordsOf = (cell: RichText) => [RichTextStore.toString(cell, { knowledgeBaseId: table.owner })];
   return textsOfTable(table).map((cells, at) =>
     cells.map((cell, i) => (at > 0 && haveOptions[i] && cell.length > 0 ? wordsOf(cell) : cell)),
-  );
-}
-
-/** Where no column shows them, they stand behind the names. */
-function withoutHiddenDefinitions(table: ZibObject, texts: RichText[][]): RichText[][] {
-  const { tag, visible = [] } = getTableData(table) ?? {};
-  if (!tag || !unseenInRows(table, tag).hasDefinition) return texts;
-  const rows = getZibCollection(table.owner).findMany(rowsOfTable(table), { reactive: false });
-  return texts.map((cells, at) =>
-    cells.map((cell, i) => (at > 0 && visible[i] === tag ? (rows[at - 1]!.key ?? []) : cell)),
   );
 }
 

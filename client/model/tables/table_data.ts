@@ -165,7 +165,7 @@ export function textsOfTable(table: ZibObject, rowIds: readonly string[] = rowsO
     return data.visible.map((column) => {
       const time = timeIn(column, row);
       if (time) return [wordsOfTime(time)];
-      if (column === data.tag) return showsDefinitions(data) ? (row.key ?? []) : row.getText();
+      if (column === data.tag) return hasDefinitions(data) ? (row.key ?? []) : row.getText();
       return isDefinition(column) ? (row.value ?? []) : textOfCell(cells.get(column._id));
     });
   };
@@ -228,6 +228,7 @@ export function isTextColumn(column: ZibObject): boolean {
   return type === FieldType.TEXT || type === FieldType.IMPLICIT_TEXT;
 }
 
-const showsDefinitions = ({ visible }: TableData) => visible.some(isDefinition);
+/** Also in a hidden column: what somebody has hidden doesn't come back behind the names. */
+const hasDefinitions = ({ columns }: TableData) => columns.some(isDefinition);
 
 export const isSimpleTable = (table: ZibObject): boolean => table[SIMPLE_TABLE] === true;
