@@ -89,7 +89,7 @@ test("a row is found by its whole name also where the columns of many others ans
     await make("Amount", await make(`Vitamin ${letter}`, table), { type: ZibType.DESCRIPTOR });
   }
   await make("Vitamin A", table);
-  const found = await app.find("vitamin a", { numResults: 8 });
+  const found = await app.find("vitamin a", { numResults: 8, wantsNamed: true });
   expect([found.length, found.at(-1)]).toEqual([8, "Vitamin A"]);
 });
 

@@ -20,13 +20,7 @@ import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { lowestSearchCost, makeRankedQuery, type RankedQuery, rankSearchMatch } from "./ranking.ts";
 import { prepSearchCache } from "./search_cache.ts";
 import { type Candidates, getSearchEngine, type SearchEngine } from "./search_engine.ts";
-import {
-  type FullTextSearchHit,
-  hasAllWords,
-  NEW_ZIB_PLACEHOLDER_DUPE_1,
-  type SearchHit,
-  type ZibHit,
-} from "./search_hits.ts";
+import { type FullTextSearchHit, NEW_ZIB_PLACEHOLDER_DUPE_1, type SearchHit, type ZibHit } from "./search_hits.ts";
 import { isKindOfProgram, type ZibSearchInfo } from "./search_info.ts";
 import { noteOfRow } from "./search_tables.ts";
 import { normalizeSearchQuery, queryWords } from "./search_words.ts";
@@ -52,6 +46,8 @@ export interface SearchOptions {
   powerupExceptions?: readonly string[];
   /** Offers to make a note of the query when none has exactly this name where it would be made. */
   addNewZibPlaceholder?: boolean;
+  /** Among the results is the note that has just this name, also where enough others answer the words better. */
+  wantsNamed?: boolean;
   /** Without columns and the values in them, which go when a table changes, unless notes are tagged with them already. */
   wantsTag?: boolean;
   exactTextReferenceMode?: boolean;
@@ -186,11 +182,9 @@ class SearchRun {
       const numbers = linked ? [...linked].filter((note) => isMeant?.(note) ?? true) : below;
       await this.collect((limit) => this.engine.bestRows(limit, numbers), context, false);
     }
-    const hits = await this.withNamed(
-      this.best().map((found) => this.toHit(found)),
-      context,
-      isMeant,
-    );
+    const best = this.best();
+    const found = this.options.wantsNamed ? await this.withWholeName(best, context, isMeant) : best;
+    const hits = found.map((each) => this.toHit(each));
     return this.options.addNewZibPlaceholder ? this.withOfferToMakeIt(hits) : hits;
   }
 
@@ -234,21 +228,23 @@ class SearchRun {
     return [...this.found.values()].sort(byCost).slice(0, this.numResults);
   }
 
-  /** "Vitamin A" means this row of a table, and not the "Amount" of each vitamin: these may leave no room for it. */
-  private async withNamed(
-    hits: ZibHit[],
+  /**
+   * "Vitamin A" means this row of a table, and not the "Amount" of each vitamin. Where such names fill the list, nothing else was looked for.
+   */
+  private async withWholeName(
+    best: Found[],
     context: number | undefined,
     isMeant: ((row: number) => boolean) | undefined,
-  ): Promise<ZibHit[]> {
+  ): Promise<Found[]> {
     const name = normalizeSearchQuery(this.query.text);
-    const isNamed = (text: string) => normalizeSearchQuery(text) === name;
-    const isOfOthers = (hit: ZibHit) => !hasAllWords({ ...hit, path: [] }, this.words);
-    if (hits.length < this.numResults || !hits.some(isOfOthers) || hits.some(({ text }) => isNamed(text))) return hits;
-    const rows = (await this.engine.rowsWithTexts([this.query.text.trim()])).filter(({ x }) => isMeant?.(x) ?? true);
-    const best = rows.sort((one, other) => one.bucket! - other.bucket!).slice(0, RANKED_FIRST);
-    this.rankIn(await this.engine.readerOf(best), best, context, true);
-    const [named] = [...this.found.values()].filter(({ entry }) => isNamed(shownText(entry.shown.key))).sort(byCost);
-    return named ? [...hits.slice(0, -1), this.toHit(named)] : hits;
+    const isWhole = ({ entry }: Found) => normalizeSearchQuery(shownText(entry.shown.key)) === name;
+    const areNames = best.length >= this.numResults && best.every(({ isNamed }) => isNamed);
+    if (!areNames || best.some(isWhole)) return best;
+    const found = await this.engine.rowsWithTexts([this.query.text.trim()], RANKED_FIRST);
+    const rows = isMeant ? found.filter(({ x }) => isMeant(x)) : found;
+    this.rankIn(await this.engine.readerOf(rows), rows, context, true);
+    const [whole] = [...this.found.values()].filter(isWhole).sort(byCost);
+    return whole ? [...best.slice(0, -1), whole] : best;
   }
 
   private costOfLastResult(): number {

@@ -132,7 +132,7 @@ export class SearchEngine {
   }
 
   /** The best rows that have one of the texts and nothing else, as far as their length tells. */
-  async rowsWithTexts(texts: readonly string[]): Promise<StoredRow[]> {
+  async rowsWithTexts(texts: readonly string[], mostWithWords = MOST_WITH_WORDS): Promise<StoredRow[]> {
     const asked = texts.map((text) => ({ length: [...text].length, words: [...indexWords(text)] }));
     const lists = asked.flatMap(({ length, words }) =>
       words.length > 0 ? listsOfWholeTexts(words).map((list) => ({ length, list })) : [],
@@ -142,7 +142,7 @@ export class SearchEngine {
     if (lists.length === 0) return [];
     return this.readRows(
       lists.map(() => best).join(" UNION "),
-      lists.flatMap(({ list, length }) => [list, MOST_WITH_WORDS, length]),
+      lists.flatMap(({ list, length }) => [list, mostWithWords, length]),
     );
   }
 

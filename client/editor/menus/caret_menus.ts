@@ -66,6 +66,7 @@ function noteMenu<Options extends TextMenuOptions>(
   const searchOptions = {
     knowledgeBaseId,
     addNewZibPlaceholder: true,
+    wantsNamed: true,
     numResults: 8,
     searchContextZibId,
     filterFn: ({ NUM_TYPE_CHILDREN_LAZY_CACHE: numTagged, POWERUP_CODE }: ZibSearchInfo) =>

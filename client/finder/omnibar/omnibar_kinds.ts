@@ -51,6 +51,7 @@ export function searchOptionsOf(request: OmnibarRequest): SearchOptions {
   const { kind, parentContextId } = request;
   return {
     parentContextId,
+    wantsNamed: true,
     filterFn: (entry) => searchFilterFn(entry, request),
     // Only as tags do they mean anything to people.
     filterPowerups: kind !== "tag",
