@@ -430,7 +430,9 @@ test("Enter at a box leads on, at the end of a row that is typed and behind a bl
 
 test("an arrow key leads out of Hebrew words to the cell on its side", async () => {
   await beginTable("Verbs");
-  await press(page, "קטל", "Tab", "נקטל", "Tab", "קוטל", "Escape", "ArrowLeft", "F2", "End", "ArrowLeft");
+  await paste(page, { "text/plain": "קטל\tנקטל\tקוטל" });
+  await shown("Name|Column 1|Column 2", "קטל|נקטל|קוטל*", "||", "||");
+  await press(page, "ArrowLeft", "F2", "End", "ArrowLeft");
   await shown("Name|Column 1|Column 2", "קטל*|נקטל|קוטל", "||", "||");
   await press(page, "ArrowRight", "F2", "Home", "ArrowRight");
   await shown("Name|Column 1|Column 2", "קטל|נקטל|קוטל*", "||", "||");
