@@ -116,7 +116,9 @@ test("a row that is made under a filter stays while it is written, and without t
   await press(page, "emma", "Enter", "dune", "Enter", "ulysses", "Enter", "ivanhoe", "Escape");
   const filter = page.locator(".outline-table-bar button[aria-label=Filter]");
   await filter.click();
-  await page.locator("[data-test='Query Text']").fill("un");
+  await page.locator("[data-test='Query Word']").click();
+  await choose("ends with");
+  await press(page, "ne");
   await expect.poll(async () => (await cells()).slice(1)).toEqual(["dune||"]);
   await press(page, "Escape");
   await page.locator(".outline-table-add-row").click();

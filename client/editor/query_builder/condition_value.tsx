@@ -45,6 +45,8 @@ export function ConditionValue({
     case "Number":
       return (
         <TextField
+          // A new one takes the focus: who has chosen a word goes on with the value.
+          key={expression.matcherType}
           className="min-w-32 flex-1"
           autoFocus={isShown.current || !expression.text}
           aria-label={expression.refType === "Text" ? translate("Text") : translate("Number")}

@@ -72,7 +72,13 @@ export function QueryCondition({ query, setQuery, isNegated, toggleNot }: QueryC
         </Menu>
       )}
       {inner && takesValue(inner) && (
-        <ConditionValue expression={inner} setExpression={setInner} column={column} isFixed={isFixed} />
+        <ConditionValue
+          key={subjectOf(query)}
+          expression={inner}
+          setExpression={setInner}
+          column={column}
+          isFixed={isFixed}
+        />
       )}
     </>
   );
@@ -87,6 +93,12 @@ function innerOf(query: Condition): SearchQueryExpression | undefined {
 function withInner(query: Condition, inner: SearchQueryExpression): SearchQuery {
   if (query.exp === "GetSlot") return { ...query, exps: inner };
   return query.exp === "GetCardInfo" ? { ...query, exp1: inner } : inner;
+}
+
+/** What is asked. Another one begins with a new field. */
+function subjectOf(query: Condition): string | undefined {
+  if (query.exp === "GetSlot") return query.slotZibId;
+  return query.exp === "GetCardInfo" ? query.cardField : query.refType;
 }
 
 const nameOfType = (type: SearchQueryExpression["refType"]) =>
