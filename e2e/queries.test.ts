@@ -78,8 +78,9 @@ test("who has set up a search sees what it has found, and writes on behind that"
   await page.locator(".outline-text:focus").waitFor();
   const scrollTop = () => page.evaluate(() => document.querySelector("#tile__document")!.scrollTop);
   expect(await scrollTop()).toBe(0);
-  await press(page, "next");
+  await press(page, "n");
   await expect.poll(scrollTop).toBeGreaterThan(0);
+  await press(page, "ext");
   expect(await page.locator(".outline-text:focus").textContent()).toBe("next");
 });
 

@@ -515,7 +515,11 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   focusOutOfView(node: EditorTreeNode): void {
-    this.focusWith(node, (editor) => editor.focus());
+    this.focusWith(node, (editor) => {
+      editor.focus();
+      // The browser follows what it types by itself, and so not the first letter of a line.
+      editor.element.addEventListener("beforeinput", () => this.bringIntoView(node), { once: true });
+    });
   }
 
   private focusWith(node: EditorTreeNode, placeCaret: (editor: LineEditor) => void): void {
