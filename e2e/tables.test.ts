@@ -182,6 +182,19 @@ test("options are chosen and made by typing, rows are sorted, and all of it is t
   expect(await page.getByRole("dialog", { name: "Options" }).count()).toBe(0);
 });
 
+test("a sorted column that becomes one of numbers has their order at once", async () => {
+  await beginTable("Weights");
+  await press(page, "a", "Tab", "-5 kg", "Enter", "b", "Tab", "10 kg", "Enter", "c", "Tab", "-20 kg", "Escape");
+  const column = page.locator(".outline-table-header-cell").nth(1);
+  const weights = async () => (await cells()).slice(1, 4).map((row) => row.split("|")[1]!.replace("*", ""));
+  await column.click();
+  await choose("Sort A to Z");
+  await expect.poll(weights).toEqual(["-5 kg", "-20 kg", "10 kg"]);
+  await column.click();
+  await choose("Type", "Number");
+  await expect.poll(weights).toEqual(["-20 kg", "-5 kg", "10 kg"]);
+});
+
 test("several values of a cell are typed one behind the other, and one more Enter leads to the cell below", async () => {
   await beginTable("Crews");
   await press(page, "ArrowRight", "ArrowUp", "Enter");

@@ -79,6 +79,8 @@ export class TableBlock implements OutlineBlock {
   private readonly stopFollowing: readonly (() => void)[];
   private live: LiveCell | LiveList | undefined;
   private release: (() => void) | undefined;
+  /** Whatever is drawn meanwhile must not hold the rows again. */
+  private queriesRunning = 0;
   private frame = 0;
   /** The browser's own click sets the caret. */
   private isUnderPointer = false;
@@ -158,8 +160,13 @@ export class TableBlock implements OutlineBlock {
   /** For a new sort or filter: what is held at its place moves all the same. */
   async runQuery(): Promise<void> {
     this.hold(false);
-    await this.notes.table?.runSearchPortalQuery({ forceRun: true });
-    await this.notes.load();
+    this.queriesRunning++;
+    try {
+      await this.notes.table?.runSearchPortalQuery({ forceRun: true });
+      await this.notes.load();
+    } finally {
+      this.queriesRunning--;
+    }
     this.refresh();
   }
 
@@ -497,7 +504,7 @@ export class TableBlock implements OutlineBlock {
   /** Rows neither go nor move while somebody is at work in the table. */
   private hold(isHeld: boolean): void {
     const { table } = this.notes;
-    if (isHeld && table) this.release ??= holdRows(table);
+    if (isHeld && table && this.queriesRunning === 0) this.release ??= holdRows(table);
     if (isHeld) return;
     this.release?.();
     this.release = undefined;

@@ -23,6 +23,7 @@ test.each<[FieldType, SortDirection, (RichTextItem[] | undefined)[], string]>([
   [FieldType.NUMBER, ASCENDING, [["abc"], ["300"], undefined, ["1,200"]], "bdac"],
   [FieldType.TEXT, ASCENDING, [["item 10"], [" "], ["Item 2"], undefined], "cabd"],
   [FieldType.TEXT, DESCENDING, [["9"], ["-3"], ["10.5"]], "cab"],
+  [FieldType.TEXT, ASCENDING, [["1.234,56"], ["-9,90"], ["45,00"], ["-45,00"]], "dbca"],
   [FieldType.CHECKBOX, ASCENDING, [undefined, ["No"], ["Yes"]], "cab"],
   [FieldType.CHECKBOX, DESCENDING, [["Yes"], undefined, ["No"]], "bca"],
   [FieldType.DATE, ASCENDING, [["c. 1450"], ["soon"], ["1399"]], "cab"],

@@ -7,7 +7,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, SelectSourceType, SortDirection } from "#client/records/stored_codes.ts";
 import { type TableSortEntry, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { getInterfaceLocale } from "#client/runtime/translate.ts";
-import { numberInText } from "../query/matching/value_tests.ts";
+import { amountInText, numberInText } from "../query/matching/value_tests.ts";
 
 export type TableSort = readonly TableSortEntry[];
 
@@ -138,7 +138,7 @@ async function textOfCell(cell: ZibObject, text: ReadText): Promise<string> {
 }
 
 const some = (value: number | string | undefined | null): SortValue => (value || value === 0 ? [value] : undefined);
-const textValue = (text: string): SortValue => some(text.trim().toUpperCase());
+const textValue = (text: string): SortValue => some(amountInText(text) ?? text.trim().toUpperCase());
 
 function compareValues(one: NonNullable<SortValue>, other: NonNullable<SortValue>, collator: Intl.Collator): number {
   for (const [i, a] of one.entries()) {

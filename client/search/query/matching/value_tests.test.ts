@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DateCondition, NumberMatcherType, TextMatcherType } from "#client/records/search_query.ts";
 import * as language from "#client/runtime/translate.ts";
-import { dayMatches, numberInText, numberMatches, textMatches } from "./value_tests.ts";
+import { amountInText, dayMatches, numberInText, numberMatches, textMatches } from "./value_tests.ts";
 
 test.each<[TextMatcherType | undefined, string, string, boolean]>([
   [undefined, "ENERGY", "the energy of it", true],
@@ -62,6 +62,18 @@ test.each<[NumberMatcherType, string, string, boolean]>([
 test("a point separates thousands where the region writes so", () => {
   vi.spyOn(language, "getInterfaceLocale").mockReturnValue("de-DE");
   expect(["1.200", "0.125", "1.5"].map(numberInText)).toEqual([1200, 0.125, 1.5]);
+});
+
+test.each<[number | undefined, ...string[]]>([
+  [-45, "-45,00", "-45.00", "−45", "- 45,00 €", "-$45", "€ -45,00", "EUR -45.00"],
+  [1234.56, "1.234,56", "1,234.56", "1 234,56 €", "1’234.56", "CHF 1'234.56", "R$ 1.234,56", "+1.234,56"],
+  [12.5, "12,5 %", "12.50 USD", "US$12.50"],
+  [1_000_000, "1.000.000", "1,000,000"],
+  [1200, "1,200"],
+  [undefined, "3,16", "45", "1.200", "03.02.2026", "12 Main Street", "079 123 45 67", "+49 151 234 567", "10:30"],
+  [undefined, "BIO 101", "-5 kg", "1.2.3", "10-12", "(1)", "-", "%", ""],
+])("the amount %d", (number, ...texts) => {
+  expect(texts.map((text) => [text, amountInText(text)])).toEqual(texts.map((text) => [text, number]));
 });
 
 beforeEach(() => void vi.spyOn(Date, "now").mockReturnValue(new Date(2026, 2, 31, 23, 30).getTime()));

@@ -70,6 +70,31 @@ export function numberInText(text: string): number | undefined {
   return Number.isNaN(number) ? undefined : number;
 }
 
+/** Of codes only these: three capital letters may also be a subject, as in "BIO 101", or a standard. */
+const unitOfAmount =
+  /^(?:%|\p{Lu}{0,3}\p{Sc}|AED|ARS|AUD|BRL|CAD|CHF|CLP|CNY|COP|CZK|DKK|EGP|EUR|GBP|HKD|HUF|IDR|ILS|INR|JPY|KRW|MXN|MYR|NOK|NZD|PLN|RON|RUB|SAR|SEK|SGD|THB|TRY|TWD|UAH|USD|VND|ZAR)?$/u;
+const LONGEST_AMOUNT = 50;
+const withThousands = /^[1-9]\d{0,2}([.,'’\s])\d{3}(?:\1\d{3})*(?:(?!\1)[.,]\d+)?$/u;
+
+/**
+ * The number of a text that is nothing but an amount, such as "-45,00", "1.234,56 €" or "12 %". Plain digits are none: "3,16" may as well
+ * be a section behind "3,2".
+ */
+export function amountInText(text: string): number | undefined {
+  if (text.length > LONGEST_AMOUNT) return undefined;
+  const [, before = "", digits = "", behind = ""] = /^(\D*)(\d.*?)(\D*)$/u.exec(text.trim()) ?? [];
+  const units = [before.replace(/[-−–+\s]/gu, ""), behind.trim()];
+  const isSeparated = withThousands.test(digits);
+  const isNumber = isSeparated || /^\d+(?:[.,]\d+)?$/.test(digits);
+  if (!isNumber || !units.every((unit) => unitOfAmount.test(unit))) return undefined;
+  if (units.join("") !== "" || /[-−–]/.test(before)) return numberInText(text);
+  // "+49 151 234 567" is somebody's telephone.
+  if (before.includes("+")) return /\s/u.test(digits) ? undefined : numberInText(text);
+  // "3,162" may have thousands or decimals.
+  const isUnclear = /^\d+[.,]\d+$/.test(digits) && !digits.includes(numberSigns().thousands ?? "");
+  return isSeparated && !isUnclear ? numberInText(text) : undefined;
+}
+
 /** The last sign of a number with both is the decimal one. A comma alone is, unless it stands where thousands are separated. */
 function withDecimalPoint(digits: string): string {
   const [, ...groups] = /^[1-9]\d{0,2}(?:\.\d{3})+$/.test(digits) ? digits.split(".") : [];
