@@ -8,7 +8,7 @@ export function followOnClick(host: HTMLElement, zibId: () => string): () => voi
   const { signal } = listening;
   // Otherwise the line would take the caret before it is left.
   const keepCaret = (event: MouseEvent) => {
-    if (event.button > 1 || isInControl(host)) return false;
+    if (event.button > 1 || isInControl(host) || isValueToChange(host, event)) return false;
     event.preventDefault();
     event.stopPropagation();
     return true;
@@ -28,6 +28,13 @@ export async function followToNote(element: HTMLElement, zibId: () => string, ev
   await whenFound(zibId());
   if (element.closest(".queue-card")) notePreview().show(element, zibId(), !event.ctrlKey && !event.metaKey);
   else await openReferencedNote(zibId(), placeToOpen(event));
+}
+
+/** A plain press on the value of a column of days opens its calendar. */
+function isValueToChange(host: HTMLElement, event: MouseEvent): boolean {
+  const { openInNewPane, openInNewTab } = placeToOpen(event);
+  const isPlain = !openInNewPane && !openInNewTab;
+  return isPlain && host.closest("[aria-readonly=false] .is-day > .outline-table-text") !== null;
 }
 
 /** A text that labels a button or a row of a list is part of that. */

@@ -195,6 +195,7 @@ export class TableBlock implements OutlineBlock {
     this.frame = 0;
     if (this.listening.signal.aborted) return;
     this.notes.read();
+    this.view.element.ariaReadOnly = String(this.readOnly);
     this.bar.draw();
     this.view.element.classList.toggle("is-folded", this.isFolded);
     if (this.isFolded) return;

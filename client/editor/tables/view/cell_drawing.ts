@@ -41,6 +41,7 @@ export function drawCell(element: HTMLElement, look: CellLook): void {
   setFormat(element, look.format ?? {});
   const { content } = columnKindOf(look.type);
   element.classList.toggle("is-checkbox", content === "box");
+  element.classList.toggle("is-day", content === "day");
   element.replaceChildren(...drawings[content](look));
 }
 
