@@ -140,7 +140,11 @@ test("a new row stands where it was asked for, while the table lists by itself w
     await choose("Insert row below");
     await press(page, name, "Escape");
   }
-  const names = ["emma", "two", "three", "dune", "ulysses", "walden", "ivanhoe"];
+  // That above the table begins with its name, wherever the user was.
+  await press(page, "Tab");
+  await page.locator(".outline-table-bar button[aria-label='New row']").click();
+  await press(page, "hamlet", "Escape");
+  const names = ["hamlet", "emma", "two", "three", "dune", "ulysses", "walden", "ivanhoe"];
   await expect
     .poll(async () => (await cells()).slice(1).map((row) => row.split("|")[0]!.replace("*", "")))
     .toEqual(names);

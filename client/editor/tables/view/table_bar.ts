@@ -27,7 +27,7 @@ export class TableBar {
     const { bar } = block.view;
     bar.append(this.title, this.rowActions, this.chips, this.filter, this.sort, this.add, this.more);
     this.add.ariaLabel = translate("New row");
-    this.add.addEventListener("click", () => void block.edits.addRow(0));
+    this.add.addEventListener("click", () => void block.edits.addRow(0, block.notes.grid.columns[0]));
     // The next keys are meant for what opens, not for the cell where the user was.
     const opens = (button: HTMLElement, open: () => Promise<void>) =>
       button.addEventListener("click", () => void holdingKeys(open));
