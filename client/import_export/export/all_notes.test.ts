@@ -113,6 +113,8 @@ test("others get of a table what it shows: no rows that a filter leaves out, no 
   expect(await exportAll(owner, { document: club })).toEqual({ "Club.txt": list, "Club/Bob.txt": remark });
   const page = await exportAll(owner, { document: tag });
   expect(page).toEqual({ "Untitled.txt": list, "Untitled/Bob.txt": remark });
+  const own = await exportAll(owner, { document: club, formatter: markdownFormatter });
+  expect(own["Club.md"]).toContain("secret reason 0");
   // Who hides the names doesn't want them on files either.
   const hidden = [tag._id, iban, definition._id].map((zibId) => ({ zibId, type: HideColumn.HIDE }));
   await table.updateHiddenColumns(hidden);

@@ -19,7 +19,6 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
   cellsOfRow,
   getTableData,
-  isDefinition,
   loadTableData,
   loadTableTexts,
   nameOfTable,
@@ -63,7 +62,7 @@ import {
   htmlFormatter,
   type TreeFormatter,
 } from "./tree_formatters.ts";
-import { type UnseenNotes, unseenInRows, unseenOnPages } from "./unseen_notes.ts";
+import { nothingUnseen, type UnseenNotes, unseenInRows } from "./unseen_notes.ts";
 
 const { Columns, SingleColumn } = BuiltInPowerupCode;
 
@@ -90,12 +89,11 @@ export async function exportDocuments(
   try {
     const found = new Map<string, FoundDocument>();
     // Whoever exports all notes keeps them, and so does who wants to read them back.
-    const isForOthers = document !== undefined && !formatter.hasCards;
-    const unseen = isForOthers ? await unseenOn(document) : undefined;
+    const sent = formatter.hasCards ? undefined : document;
+    const unseen = sent && (await unseenOn(sent));
     for (const root of document ? [document] : await topLevelDocuments(knowledgeBaseId))
       await collect(root, { found, unseen });
-    if (isForOthers) await collectSeenRows(knowledgeBaseId, found, document);
-    else await collectRows(knowledgeBaseId, found);
+    await collectRows(knowledgeBaseId, found, sent);
     const documents = [...found].map(([id, { title, folderId }]) => ({ id, title, folderId }));
     const paths = planExportFilePaths(documents, formatter.fileFormat);
     const mathMarkup = formatter.typesetsFormulas ? await loadMathMarkup() : undefined;
@@ -180,7 +178,7 @@ async function collect(zib: ZibObject, { found, folderId, unseen }: Finding): Pr
 /** The page of a tag shows the table in which it stands, and not all notes that have the tag. */
 async function unseenOn(document: ZibObject): Promise<UnseenNotes> {
   const table = await tableOnPage(document);
-  if (!table) return unseenOnPages;
+  if (!table) return nothingUnseen;
   await findRows(table, true);
   await loadTableData(table);
   return unseenInRows(table, document, true);
@@ -196,84 +194,51 @@ async function isUnseen(zib: ZibObject, unseen: UnseenNotes | undefined): Promis
   return unseen?.has(zib) ?? false;
 }
 
-interface TableWithRows {
-  table: ZibObject;
-  /** Within it, with the columns and the rows below. */
-  tag: ZibObject;
-  documentId: string;
-  /** From the top. */
-  path: readonly ZibObject[];
-}
-
 /**
- * The tables in these documents whose rows stand within them, where no line shows them. Rows that are found meanwhile may have further
- * ones. `pageOfTag`: a document that shows the table in which it stands.
+ * Rows stand below the tag within their table, where no line shows them. Those that are documents, or in which somebody has written
+ * more than the table shows, have files in the folder of their document. A table can also be shown as a list. `sent`: the document that
+ * others get. What its tables leave out has no file then, and neither has what stands within that.
  */
-async function* tablesIn(
+async function collectRows(
   knowledgeBaseId: string,
-  found: ReadonlyMap<string, FoundDocument>,
-  pageOfTag?: ZibObject,
-): AsyncGenerator<TableWithRows> {
+  found: Map<string, FoundDocument>,
+  sent?: ZibObject,
+): Promise<void> {
   const { VIEW_QUERY_TYPE, VIEW_TYPE } = ZibFieldKeys;
   const tables = new Set([
     ...(await storedZibs(knowledgeBaseId, VIEW_TYPE, SearchPortalViewType.TABLE)),
     ...(await storedZibs(knowledgeBaseId, VIEW_QUERY_TYPE, SearchPortalQueryType.QUERY)),
   ]);
+  const tableAroundSent = sent && (await tableOnPage(sent));
+  const unseenInTables: UnseenNotes[] = [];
   const paths = await Promise.all([...tables].map((table) => table.getAncestorsAsync()));
+  // There may be tables in rows.
   for (const path of paths.sort((a, b) => a.length - b.length)) {
     const table = path.at(-1)!;
-    const isOnPage = pageOfTag !== undefined && pageOfTag[ZibFieldKeys.PARENT] === table._id;
-    const documentId = isOnPage ? pageOfTag._id : path.findLast(({ _id }) => found.has(_id))?._id;
-    const tag = documentId && (await table.getTagForSearchPortalAsync());
-    if (tag && tag[ZibFieldKeys.PARENT] === table._id) yield { table, tag, documentId, path };
-  }
-}
-
-const rowsBelow = async (tag: ZibObject) =>
-  (await tag.childrenZibAsync()).filter((row) => !row.getIsSlot() && !row.isPortal());
-
-/**
- * Rows that are documents, or in which somebody has written more than the table shows, have files in the folder of their document.
- * A table can also be shown as a list.
- */
-async function collectRows(knowledgeBaseId: string, found: Map<string, FoundDocument>): Promise<void> {
-  for await (const { table, tag, documentId } of tablesIn(knowledgeBaseId, found)) {
-    await findRows(table);
+    const document = table._id === tableAroundSent?._id ? sent : path.findLast(({ _id }) => found.has(_id));
+    const tag = document && (await table.getTagForSearchPortalAsync());
+    if (tag?.[ZibFieldKeys.PARENT] !== table._id || (await areAnyUnseen(path, unseenInTables))) continue;
+    await findRows(table, sent !== undefined);
     await loadTableData(table);
-    const { columns = [], visible = [] } = getTableData(table) ?? {};
-    const columnIds = new Set((table.isTableView() ? visible : [tag]).map(({ _id }) => _id));
+    const unseen = sent && unseenInRows(table, tag);
+    if (unseen) unseenInTables.push(unseen);
+    const columns = (table.isTableView() && getTableData(table)?.visible) || [tag];
+    const columnIds = new Set(columns.map(({ _id }) => _id));
     const rowIds = new Set(rowsOfTable(table));
-    const hidesDefinitions = columns.some((column) => isDefinition(column) && !columnIds.has(column._id));
-    const saysMore = async (row: ZibObject) =>
-      (hidesDefinitions && !!row.value?.length) ||
-      holdsMore(row, (columnId) => rowIds.has(row._id) && columnIds.has(columnId ?? tag._id));
-    for (const row of await rowsBelow(tag))
-      if (row.isTaggedAsDocument() || (await saysMore(row))) await collect(row, { found, folderId: documentId });
+    const isSeen = (row: ZibObject, columnId = tag._id) => rowIds.has(row._id) && columnIds.has(columnId);
+    for (const row of await tag.childrenZibAsync()) {
+      if (row.getIsSlot() || row.isPortal() || unseen?.has(row)) continue;
+      // Others are to get no more of its values than the table shows.
+      const saysMore = row.isTaggedAsDocument() || (await holdsMore(row, (id) => !!unseen || isSeen(row, id)));
+      if (saysMore) await collect(row, { found, folderId: document!._id, unseen });
+    }
   }
 }
 
-/** For others: what a table leaves out has no file, and neither has what stands within that. */
-async function collectSeenRows(
-  knowledgeBaseId: string,
-  found: Map<string, FoundDocument>,
-  document: ZibObject,
-): Promise<void> {
-  const unseenInTables: UnseenNotes[] = [];
-  const pageOfTag = (await tableOnPage(document)) && document;
-  for await (const { table, tag, documentId, path } of tablesIn(knowledgeBaseId, found, pageOfTag)) {
-    const areUnseen = path.map(async (zib) => {
-      await zib.getSlotThisRepresentsAsync();
-      return unseenInTables.some((unseen) => unseen.has(zib));
-    });
-    if ((await Promise.all(areUnseen)).includes(true)) continue;
-    await findRows(table, true);
-    await loadTableData(table);
-    const unseen = unseenInRows(table, tag);
-    unseenInTables.push(unseen);
-    for (const row of await rowsBelow(tag))
-      if (!unseen.has(row) && (row.isTaggedAsDocument() || (await holdsMore(row, () => true))))
-        await collect(row, { found, folderId: documentId, unseen });
-  }
+async function areAnyUnseen(path: readonly ZibObject[], unseenInTables: readonly UnseenNotes[]): Promise<boolean> {
+  if (unseenInTables.length === 0) return false;
+  await Promise.all(path.map((zib) => zib.getSlotThisRepresentsAsync()));
+  return path.some((zib) => unseenInTables.some((unseen) => unseen.has(zib)));
 }
 
 /**
@@ -379,7 +344,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
       // Read back, its rows would be there twice.
       if (formatter.hasCards && (await standsInLines(zib, isLine))) return "";
       const rows: RichText[][] = [];
-      for (const cells of withLinkedRows(zib, withWordsOfOptions(zib), hasFile)) {
+      for (const cells of withLinkedRows(zib, withWordsOfOptions(zib, !options.unseen), hasFile)) {
         for (const cell of cells) {
           await loadReferencedZibs(cell, options.knowledgeBaseId);
           await options.places?.findIn(cell);
@@ -478,11 +443,11 @@ async function standsInLines(table: ZibObject, isLine: (zib: ZibObject) => Promi
 }
 
 /** No file has a line for an option of a table. A link to it would lead nowhere, or be another page once it is read back. */
-function withWordsOfOptions(table: ZibObject): RichText[][] {
+function withWordsOfOptions(table: ZibObject, withHiddenDefinitions: boolean): RichText[][] {
   const columns = getTableData(table)?.visible ?? [];
   const haveOptions = columns.map((column) => isSelectProperty(column) && !isNoteProperty(column));
   const wordsOf = (cell: RichText) => [RichTextStore.toString(cell, { knowledgeBaseId: table.owner })];
-  return textsOfTable(table).map((cells, at) =>
+  return textsOfTable(table, rowsOfTable(table), { withHiddenDefinitions }).map((cells, at) =>
     cells.map((cell, i) => (at > 0 && haveOptions[i] && cell.length > 0 ? wordsOf(cell) : cell)),
   );
 }

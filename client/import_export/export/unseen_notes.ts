@@ -1,4 +1,3 @@
-import { isListedBelow } from "#client/model/properties/property_places.ts";
 import { getTableData, isDefinition, rowsOfTable } from "#client/model/tables/table_data.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -11,8 +10,7 @@ export interface UnseenNotes {
   hasDefinition?: boolean;
 }
 
-/** Some values have no place on a page. */
-export const unseenOnPages: UnseenNotes = { has: (zib) => !isListedBelow(zib, true) };
+export const nothingUnseen: UnseenNotes = { has: () => false };
 
 /**
  * What a table leaves out by its filter and its hidden columns. Below a row may stand others, and lines with the same properties.
@@ -28,8 +26,9 @@ export function unseenInRows(table: ZibObject, tag: ZibObject, isOnPageOfTag = f
     hasDefinition,
     has(zib) {
       const column = zib.getSlotThisRepresents();
-      if (column && columns.length === 0) return unseenOnPages.has(zib);
-      if (column) return hidden.has(column._id) || (rowIds.has(zib.parent ?? "") && !visibleIds.has(column._id));
+      // A row may have values of other tags, too. Only a list shows them.
+      const isValueInTable = columns.length > 0 && rowIds.has(zib.parent ?? "");
+      if (column) return hidden.has(column._id) || (isValueInTable && !visibleIds.has(column._id));
       const isPart = !isOnPageOfTag && zib[ZibFieldKeys.PARENT] === tag._id;
       if (!isPart && !zib.typeParentsInclude(tag._id)) return false;
       // A file is called by the name of its row.

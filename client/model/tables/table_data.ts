@@ -145,11 +145,16 @@ export async function loadTableTexts(table: ZibObject): Promise<void> {
 
 /**
  * What the table shows, row by row, with the names of its columns first: they are empty where it shows none. The lines of a
- * cell are rows of its text. From memory.
+ * cell are rows of its text. From memory. `withHiddenDefinitions`: behind the names, where a column of their own would show them.
  */
-export function textsOfTable(table: ZibObject, rowIds: readonly string[] = rowsOfTable(table)): RichText[][] {
+export function textsOfTable(
+  table: ZibObject,
+  rowIds: readonly string[] = rowsOfTable(table),
+  { withHiddenDefinitions = false } = {},
+): RichText[][] {
   const data = getTableData(table);
   if (!data) return [];
+  const hasDefinitions = (withHiddenDefinitions ? data.visible : data.columns).some(isDefinition);
   const isSimple = isSimpleTable(table);
   const hasNames = !isSimple || table[SIMPLE_TABLE_SHOW_HEADER_ROW] === true;
   const nameOf = (column: ZibObject) =>
@@ -165,7 +170,7 @@ export function textsOfTable(table: ZibObject, rowIds: readonly string[] = rowsO
     return data.visible.map((column) => {
       const time = timeIn(column, row);
       if (time) return [wordsOfTime(time)];
-      if (column === data.tag) return hasDefinitions(data) ? (row.key ?? []) : row.getText();
+      if (column === data.tag) return hasDefinitions ? (row.key ?? []) : row.getText();
       return isDefinition(column) ? (row.value ?? []) : textOfCell(cells.get(column._id));
     });
   };
@@ -227,8 +232,5 @@ export function isTextColumn(column: ZibObject): boolean {
   const type = column[FIELD_TYPE] ?? FieldType.TEXT;
   return type === FieldType.TEXT || type === FieldType.IMPLICIT_TEXT;
 }
-
-/** Also in a hidden column: what somebody has hidden doesn't come back behind the names. */
-const hasDefinitions = ({ columns }: TableData) => columns.some(isDefinition);
 
 export const isSimpleTable = (table: ZibObject): boolean => table[SIMPLE_TABLE] === true;
