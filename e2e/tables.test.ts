@@ -114,6 +114,8 @@ test("a row that is made under a filter stays while it is written, and without t
   await beginTable("Shelf");
   // A new table has three rows.
   await press(page, "emma", "Enter", "dune", "Enter", "ulysses", "Enter", "ivanhoe", "Escape");
+  // Keys that still wait would be for the filter.
+  await shown("Name|Column 1|Column 2", "emma||", "dune||", "ulysses||", "ivanhoe*||");
   const filter = page.locator(".outline-table-bar button[aria-label=Filter]");
   await filter.click();
   await page.locator("[data-test='Query Word']").click();
