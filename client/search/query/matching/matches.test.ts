@@ -86,6 +86,7 @@ const table = async () =>
   done
   note
   meaning
+  when
 one
   size1
   kind1
@@ -96,6 +97,7 @@ two
   done2
   note2
     line
+  when2
 three
 sub
 four`,
@@ -108,6 +110,7 @@ four`,
       done: column(FieldType.CHECKBOX),
       note: column(FieldType.TEXT),
       meaning: column(FieldType.DEFINITION),
+      when: column(FieldType.DATE),
       size1: cell("size", "1,200"),
       size2: cell("size", "300"),
       kind1: cell("kind", to("A")),
@@ -115,6 +118,7 @@ four`,
       done2: cell("done", "Yes"),
       note1: cell("note", "tea"),
       note2: cell("note", "own"),
+      when2: cell("when", "c. 1450"),
     },
   );
 
@@ -127,6 +131,9 @@ test.each([
   ['{kind} slot single_select is "A"', "one"],
   ['{kind} slot single_select isNot "A"', "two three sub four"],
   ["{kind} slot select is [{A}{B}]", "one two"],
+  // Words that are no day fill a cell, too.
+  ['{when} slot date isEmpty "" ""', "one three sub four"],
+  ['{when} slot date isNotEmpty "" ""', "two"],
   // A cell with lines: one of them, or its own value.
   ['{note} slot contains "line"', "two"],
   ['{note} slot contains "own"', "two"],

@@ -228,10 +228,8 @@ export class QueryMatcher {
         return this.testText(query, subject);
       case "Number":
         return this.testNumber(query, subject);
-      case "Date": {
-        const day = this.dayOf(subject);
-        return day === undefined ? undefined : dayMatches(query, day || undefined, this.todayFor(subject));
-      }
+      case "Date":
+        return this.testDate(query, subject);
       case "Object":
         return this.testObject(query, subject);
       case "Checkbox":
@@ -338,6 +336,17 @@ export class QueryMatcher {
     if (given !== undefined) return numberMatches(query, String(Number(given)));
     const text = this.textOf(subject.zib, true);
     return text && numberMatches(query, this.toPlainText(text));
+  }
+
+  private testDate(query: Condition<"Date">, subject: Subject): Answer {
+    const day = this.dayOf(subject);
+    if (day === undefined) return undefined;
+    const wantsEmpty = query.matcherType === "isEmpty";
+    if (day || !subject.column || !(wantsEmpty || query.matcherType === "isNotEmpty"))
+      return dayMatches(query, day || undefined, this.todayFor(subject));
+    // "c. 1450" is no day, but somebody has filled in the cell.
+    const text = this.textOf(subject.zib, true);
+    return text && (this.toPlainText(text).trim() === "") === wantsEmpty;
   }
 
   /** Empty when there is none. */
