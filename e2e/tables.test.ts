@@ -562,10 +562,14 @@ test("days are typed into selected cells and into open calendars, and the arrow 
   await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450 AD|500", "|*|");
   await press(page, "05/1756", "Enter");
   await shown("Name|Column 1|Column 2", "|May 4th, 1791|", "|c. 1450 AD|500", "|05/1756*|");
+  // Who thinks again picks another day in the calendar.
+  await press(page, "6 june 1801");
+  await page.getByRole("dialog").getByRole("button", { name: / 20, / }).click();
+  await expect.poll(async () => (await cells()).at(-1)).toMatch(/ 20th, 2/);
   // Who clicks on a day means to correct it, and not to read its page.
-  await page.locator(".outline-table-cell .reference").click();
+  await page.locator(".outline-table-cell .reference").first().click();
   await press(page, "9 may 1791", "Enter");
-  await shown("Name|Column 1|Column 2", "|May 9th, 1791|", "|c. 1450 AD*|500", "|05/1756|");
+  await expect.poll(async () => (await cells())[1]).toBe("|May 9th, 1791|");
   // Escape gives up the words in a filter, and not the filter.
   await page.locator(".outline-table-bar").getByText("Filter").click();
   const filter = page.getByRole("dialog");

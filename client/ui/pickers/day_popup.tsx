@@ -30,8 +30,10 @@ export function DayPopup(props: DayPopupProps): ReactElement {
   const { anchor, value, typed, onChange, onWords, onClose, onTab, onEnter } = props;
   const content = useRef<HTMLDivElement>(null);
   const [words, setWords] = useState(props.words);
-  /** A field may be left for the calendar beside it: they count only in the end. */
+  const [day, setDay] = useState(value);
+  /** A field may be left for the calendar beside it: what was typed counts only in the end. */
   const typedWords = useRef<string>(undefined);
+  const typedDay = useRef<Date>(undefined);
   const isOver = useRef(false);
   const isGivenUp = useRef(false);
   /** A field that is left may choose, and is left by what closes it. */
@@ -44,10 +46,25 @@ export function DayPopup(props: DayPopupProps): ReactElement {
   const leave = () => {
     const field = document.activeElement;
     if (!isGivenUp.current && field instanceof HTMLElement && content.current?.contains(field)) field.blur();
+    if (typedDay.current && !isGivenUp.current) {
+      choose(typedDay.current);
+      return;
+    }
     const { current: kept } = typedWords;
     // Who has begun with a letter, and deleted it, wants to change nothing.
     const isMeant = kept || (kept === "" && !typed && (value || props.words));
     end(() => (isMeant && onWords && !isGivenUp.current ? onWords(kept) : onClose()));
+  };
+  const takeDay = (next: Date) => {
+    // Enter has read the field of a filter.
+    if (content.current?.contains(document.activeElement)) {
+      choose(next);
+      return;
+    }
+    typedDay.current = next;
+    typedWords.current = undefined;
+    setDay(next);
+    setWords(undefined);
   };
   const takeWords = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.nativeEvent.isComposing || !onWords) return;
@@ -75,23 +92,24 @@ export function DayPopup(props: DayPopupProps): ReactElement {
       <div ref={content} onKeyDownCapture={takeWords} className="flex flex-col gap-2 p-2">
         <DateField
           aria-label={translate("Date")}
-          value={value && words === undefined ? toDayText(value) : ""}
+          value={day && words === undefined ? toDayText(day) : ""}
           words={words}
           after={toDayText(today())}
           typed={typed}
           data-autofocus={typed || words ? true : undefined}
-          onChange={(day) => choose(parseDayText(day)!)}
+          onChange={(next) => takeDay(parseDayText(next)!)}
           onWords={
             onWords &&
             ((next) => {
               typedWords.current = next;
+              typedDay.current = undefined;
               setWords(next);
             })
           }
           meant="near"
           hasPicker={false}
         />
-        <DatePicker value={value} today={today()} onChange={choose} />
+        <DatePicker value={day} today={today()} onChange={choose} />
       </div>
     </Popup>
   );
