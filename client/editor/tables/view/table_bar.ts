@@ -1,7 +1,7 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+import { doInTurn, holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { FilterIcon, PlusIcon, SidebarMoreIcon, SortIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import type { TableBlock } from "../table_block.ts";
@@ -27,10 +27,12 @@ export class TableBar {
     const { bar } = block.view;
     bar.append(this.title, this.rowActions, this.chips, this.filter, this.sort, this.add, this.more);
     this.add.ariaLabel = translate("New row");
-    this.add.addEventListener("click", () => void block.edits.addRow(0, block.notes.grid.columns[0]));
+    // What was typed before may still wait for its row.
+    const onClick = (button: HTMLElement, act: () => Promise<void>) =>
+      button.addEventListener("click", () => doInTurn(() => void act()));
+    onClick(this.add, () => block.edits.addRow(0, block.notes.grid.columns[0]));
     // The next keys are meant for what opens, not for the cell where the user was.
-    const opens = (button: HTMLElement, open: () => Promise<void>) =>
-      button.addEventListener("click", () => void holdingKeys(open));
+    const opens = (button: HTMLElement, open: () => Promise<void>) => onClick(button, () => holdingKeys(open));
     opens(this.title, async () => {
       if (block.readOnly) return;
       const { renameTable } = await import("../menus/names.ts");
