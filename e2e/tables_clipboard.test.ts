@@ -57,6 +57,31 @@ test("cells that are cut go where they are pasted", async () => {
   await shown("|age|", "x|y|", "name*||", "||");
 });
 
+test("the right button copies cells and selected words, and cut cells go where it pastes them", async () => {
+  await beginTable("By menu");
+  await press(page, "Tab", "big words", "Control+a", "Control+b", "Enter");
+  const cell = (number: number) => page.locator(".outline-table-body .outline-table-cell").nth(number);
+  const chooseAt = async (number: number, label: string) => {
+    await cell(number).click({ button: "right", position: { x: 12, y: 12 } });
+    await choose(label);
+  };
+  await chooseAt(1, "Copy");
+  await chooseAt(2, "Paste");
+  await shown("Name|Column 1|Column 2", "|big words|big words*", "||", "||");
+  await cell(2)
+    .locator(".mark-bold")
+    .dblclick({ position: { x: 5, y: 5 } });
+  await chooseAt(2, "Copy");
+  await chooseAt(4, "Paste");
+  await shown("Name|Column 1|Column 2", "|big words|big words", "|big*|", "||");
+  // A click has put the caret into both.
+  await cell(1).click();
+  await chooseAt(1, "Cut");
+  await cell(6).click();
+  await chooseAt(6, "Paste");
+  await shown("Name|Column 1|Column 2", "||big words", "|big|", "big words*||");
+});
+
 test("the card of a cloze goes along with its cell", async () => {
   await writeDocument(page, "Cut cloze", "/grid");
   await page.getByText("Simple Table").waitFor();

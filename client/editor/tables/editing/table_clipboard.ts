@@ -2,6 +2,7 @@ import { dequal } from "dequal";
 import { copiedNoteId, copiedTagId, copiedZibId } from "#client/editor/clipboard/copied_note.ts";
 import { originOf } from "#client/editor/clipboard/foreign_lines.ts";
 import { cellsOfHtml, markCopiedTable } from "#client/editor/clipboard/html/html_tables.ts";
+import { parsePage } from "#client/editor/clipboard/html/inert_page.ts";
 import { settleText } from "#client/editor/clipboard/line_writing.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { readPaste, richTextToClipboardHtml } from "#client/editor/line/input/clipboard.ts";
@@ -54,6 +55,8 @@ const { GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
 
 /** The whole cells, for other tables of this application. */
 const CELLS_TYPE = "application/x-kessaro-cells";
+/** The same in their HTML: a page that reads the clipboard by itself gets no other types. */
+const CELLS_ATTRIBUTE = "data-kessaro-cells";
 
 interface CopiedCell extends CellPlace {
   text: RichText;
@@ -157,7 +160,9 @@ export class TableClipboard {
     const copied = copiedCellsIn(paste);
     const ofPage = copied ? undefined : cellsOfPage(paste);
     const isBlock = copied ? copied.cells.flat().length > 1 : holdsCells(paste, ofPage);
-    if (!isBlock) return false;
+    // Among words it would be a copy. An empty cell has room for the one that was cut.
+    const hasRoomForCut = copied?.cutId !== undefined && this.block.outline.focus.editor?.core.length === 0;
+    if (!isBlock && !hasRoomForCut) return false;
     this.block.select(place);
     const cells = copied?.cells ?? ofPage ?? cellsOfText(paste.text);
     void this.paste(cells, waitingCut.find(paste.entries), copied?.tableId);
@@ -204,8 +209,13 @@ export class TableClipboard {
     const html = isOneDay
       ? richTextToClipboardHtml(notes.textOf(places[0]![0]!), undefined, [text])
       : htmlOfCells(texts);
-    data.setData("text/html", html);
-    data.setData(CELLS_TYPE, JSON.stringify(copied));
+    const ownCells = JSON.stringify(copied);
+    const attribute = `${CELLS_ATTRIBUTE}="${ownCells.replaceAll("&", "&amp;").replaceAll('"', "&quot;")}"`;
+    data.setData(
+      "text/html",
+      html.replace(/^<\w+/, (tag) => `${tag} ${attribute}`),
+    );
+    data.setData(CELLS_TYPE, ownCells);
     // Among lines they become a table, with all that other programs get as words.
     const table = places.map((row) => ({ cells: row.map((each) => withStrokes(this.textAt(each), owner)) }));
     const lines = [{ key: [], kind: { table }, children: [] }];
@@ -429,6 +439,22 @@ export class TableClipboard {
     const isSameKind = former === type && (areNotes || columnKindOf(type).content !== "options");
     return from.columnId === to.columnId || isSameKind || (holdsPictures(former) && holdsPictures(type));
   }
+}
+
+/** What is on the clipboard, as a paste by the browser would bring it. */
+export async function readClipboard(): Promise<DataTransfer> {
+  const data = new DataTransfer();
+  for (const item of await navigator.clipboard.read()) {
+    for (const type of item.types) {
+      const content = await item.getType(type);
+      if (type.startsWith("text/")) data.setData(type, await content.text());
+      else if (type.startsWith("image/")) data.items.add(new File([content], "image.png", { type }));
+    }
+  }
+  const html = data.getData("text/html");
+  const holder = html.includes(CELLS_ATTRIBUTE) ? parsePage(html).querySelector(`[${CELLS_ATTRIBUTE}]`) : null;
+  if (holder) data.setData(CELLS_TYPE, holder.getAttribute(CELLS_ATTRIBUTE)!);
+  return data;
 }
 
 /** To paste it again, a moment later. */
