@@ -71,10 +71,12 @@ export class HeadingPlaces {
 
   /** What leads there from other documents stays at home, and in the file the name would only be in the way. */
   private async isLinkedByFile(zib: ZibObject): Promise<boolean> {
-    // One by one: a column of a large table has thousands, and mostly the first one is enough.
-    for (const id of new Set(await zib.referencedZibIdsAsync())) {
-      const note = await getZibCollection(this.knowledgeBaseId).findOneAsync(id);
-      if (note && (await this.standsInFile(note))) return true;
+    const ids = [...new Set(await zib.referencedZibIdsAsync())];
+    // Mostly the first one is enough, and a column of a large table has thousands. One by one they would take seconds.
+    for (const some of [ids.slice(0, 1), ids.slice(1)]) {
+      const notes = await getZibCollection(this.knowledgeBaseId).findManyAsync(some);
+      const areInFile = await Promise.all(notes.map((note) => this.standsInFile(note)));
+      if (areInFile.includes(true)) return true;
     }
     return false;
   }
