@@ -94,4 +94,5 @@ test("while a text grows, formulas and tags come whole, and nothing else waits",
   }
   expect(withoutBegunEnd("```html\n<div cla")).toBe("```html\n<div cla");
   expect(withoutBegunEnd("Then Ca$^{2+}$ and CO$_2")).toBe("Then $\\text{Ca}^{2+}$ and CO");
+  expect(withoutBegunEnd("About 3$\\tim")).toBe("About 3");
 });

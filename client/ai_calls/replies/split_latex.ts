@@ -19,7 +19,7 @@ export function splitTextAndLatex(text: string): string[] {
 }
 
 const BEGUN =
-  /(?:\$\$[\s\S]*|\\\[[\s\S]*|\\\([^\n]*|(?<=^|[\s\p{P}>])\$(?![\d\s)])[^$\n]*|(?<=[\p{L}\d])\$[_^][^$\n]*|<\/?(?:[a-z][^<>\n]*)?)$/iu;
+  /(?:\$\$[\s\S]*|\\\[[\s\S]*|\\\([^\n]*|(?<=^|[\s\p{P}>])\$(?![\d\s)])[^$\n]*|(?<=[\p{L}\d])\$[_^\\][^$\n]*|<\/?(?:[a-z][^<>\n]*)?)$/iu;
 
 /** Of a text that grows: without a formula or tag that has only begun at its end. It would show as signs for a moment. */
 export function withoutBegunEnd(text: string): string {
