@@ -12,12 +12,13 @@ import {
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { ZibSideEditor } from "#client/editor/note_views/zib_side_editor.tsx";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
+import { numLinesBelow } from "#client/editor/outline/notes/removal_question.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createCalendarEvent, hasEventBegunBefore, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
 import { dayTitle } from "#client/model/daily/day_title.ts";
 import {
   hasNotesOfPastEvent,
-  hasOtherDays,
+  isMoreThanDay,
   keepEventBefore,
   leaveOutDay,
   moveOneOfEvent,
@@ -171,7 +172,8 @@ async function repeatNoMore(item: CalendarItem, before: EventFields, next: Event
   const { day, kind, zib } = item;
   const isMoved = next.day !== before.day || !dequal(timesOf(next), timesOf(before));
   // Who swaps one shift has all others still.
-  if (isMoved && kind === "event" && hasOtherDays(zib, day)) return moveOneOfEvent(zib, day, next.day, timesOf(next));
+  if (isMoved && kind === "event" && (await isMoreThanDay(zib, day)))
+    return moveOneOfEvent(zib, day, next.day, timesOf(next));
   const endsHere = next.day <= day && hasEventBegunBefore(zib, day);
   await changeFromHere(item, before, endsHere ? { ...next, recurrence: before.recurrence, until: day } : next);
 }
@@ -471,7 +473,8 @@ async function isRemovalWanted(zib: ZibObject): Promise<boolean> {
   const shownIn = { portalId: home, rootId: home };
   const ask = await getZibNotes(zib.owner).questionBeforeRemoval([zib._id], shownIn, RemoveReason.DELETE_EVENT);
   if (ask) return (await ask()) === "remove";
-  const count = (await zib.allDescendantsAsync()).filter((below) => !below.isEmpty()).length;
+  // Notes that it only shows stay below another event.
+  const count = await numLinesBelow([zib]);
   if (count === 0) return true;
   const lines =
     count === 1

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -12,7 +13,7 @@ import {
   nextDayOfEvent,
   setCalendarEventInfo,
 } from "./calendar_events.ts";
-import { hasNotesOfPastEvent, hasOtherDays, keepEventBefore, leaveOutDay, moveOneOfEvent } from "./past_events.ts";
+import { hasNotesOfPastEvent, isMoreThanDay, keepEventBefore, leaveOutDay, moveOneOfEvent } from "./past_events.ts";
 
 test("an event keeps its times, a reminder at its very start too, and stays one without them", async () => {
   registerBuiltInPowerups([]);
@@ -98,8 +99,10 @@ test("one day that is moved leaves all others where they are, and shows the note
   expect(daysOfEvent(moved, january)).toEqual(["2026-01-09"]);
   expect(calendarEventInfoOf(moved)).toMatchObject({ startTime: "21:00", reminderOffsetMinutes: 5 });
   expect((await moved.childrenZibAsync())[0].directlyIncludedZibIds()).toEqual(["handover"]);
-  expect(["2026-01-05", "2026-01-07"].map((day) => hasOtherDays(shift, day))).toEqual([true, true]);
+  // The last day goes alone, too, while another event shows the notes.
   await leaveOutDay(shift, "2026-01-05");
   await leaveOutDay(shift, "2026-01-07");
-  expect(hasOtherDays(shift, "2026-01-06")).toBe(false);
+  expect(await isMoreThanDay(shift, "2026-01-06")).toBe(true);
+  await moved.remove(RemoveReason.DELETE_EVENT);
+  expect(await isMoreThanDay(shift, "2026-01-06")).toBe(false);
 });

@@ -49,10 +49,10 @@ export async function leaveOutDay(zib: ZibObject, day: string): Promise<void> {
   await zib.setPowerupPropertyAsEnum(Calendar, ExcludedDates, [...leftOut, day].join(","));
 }
 
-/** Whether it happens on other days than this one, too. */
-export function hasOtherDays(zib: ZibObject, day: string): boolean {
+/** Whether it stays without this day: it happens on others, too, or one that was part of it shows its notes. */
+export async function isMoreThanDay(zib: ZibObject, day: string): Promise<boolean> {
   const dayAfter = toDayText(addDays(parseDayText(day)!, 1));
-  return hasEventBegunBefore(zib, day) || nextDayOfEvent(zib, dayAfter)! > day;
+  return hasEventBegunBefore(zib, day) || nextDayOfEvent(zib, dayAfter)! > day || hasNotesOfPastEvent(zib);
 }
 
 async function copyEvent(zib: ZibObject): Promise<ZibObject> {
