@@ -483,6 +483,8 @@ test("a table gets columns for what is pasted beyond its last one", async () => 
 
 test("in a small window the first column leaves the others room to be read", async () => {
   await page.setViewportSize({ width: 640, height: 480 });
+  // The table finds out in the next frame how much room it has.
+  await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
   await press(page, "ArrowLeft");
   await shown("Name|Column 1|Column 2|Untitled", "a|b|c*|d", "|||", "|||");
   const isInSight = () =>
