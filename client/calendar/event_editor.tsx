@@ -439,9 +439,9 @@ async function remove({ day, kind, zib }: CalendarItem): Promise<void> {
     await endBefore(zib, day);
     return close();
   }
-  if (!(await isRemovalWanted(zib))) return;
-  // The last words of its title go with it.
+  // The last words of its title and its notes go with it.
   await flushAllTextCaches();
+  if (!(await isRemovalWanted(zib))) return;
   const options = { skipLargeDeletionConfirmation: true };
   await removeWithNotice([zib], () => zib.remove(RemoveReason.DELETE_EVENT, options));
   await close();
