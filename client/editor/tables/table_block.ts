@@ -163,10 +163,11 @@ export class TableBlock implements OutlineBlock {
     this.queriesRunning++;
     try {
       await this.notes.table?.runSearchPortalQuery({ forceRun: true });
-      await this.notes.load();
     } finally {
+      // From here on, a row that somebody adds must stay.
       this.queriesRunning--;
     }
+    await this.notes.load();
     this.refresh();
   }
 
