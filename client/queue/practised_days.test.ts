@@ -266,9 +266,10 @@ test("cards that were left for later take no room of the new ones that the user 
   const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
   await coreUserSettings.newCardsPerDay.set(1);
   await write(Array.from({ length: 12 }, (_, index) => ({ i: "m" as const, text: `${index} `, cId: `gap${index}` })));
-  await write("other", "answer");
   const { next, queue } = open();
   answer(await next(), GOOD);
+  // Of two new notes, either may come first.
+  await write("other", "answer");
   await next();
   queue.answerAboutExtraCards(true);
   expect([await next(), queue.currentCard]).toEqual([undefined, { QueueType: "PracticeBuried", numCards: 10 }]);
