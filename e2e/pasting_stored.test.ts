@@ -420,8 +420,21 @@ test("what stands below closed lines is copied along before it was read, also wh
   await expect.poll(lines).toEqual(["start", "one", "  verse", "one", "one", "one", "  verse", "two"]);
 });
 
-test("a right click on any of the selected lines offers to cut them all", async () => {
-  await press(page, "from here", "Enter", "first", "Enter", "Tab", "below it", "Enter", "Shift+Tab", "last");
+test("a right click on any of the selected lines offers to cut them all, and who comes back writes on beside their place", async () => {
+  await press(
+    page,
+    "from here",
+    "Enter",
+    "start",
+    "Enter",
+    "first",
+    "Enter",
+    "Tab",
+    "below it",
+    "Enter",
+    "Shift+Tab",
+    "last",
+  );
   await press(page, "Shift+ArrowUp", "Shift+ArrowUp");
   await page.locator(".outline-text", { hasText: "below it" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Cut" }).click();
@@ -429,6 +442,9 @@ test("a right click on any of the selected lines offers to cut them all", async 
   await clickNewDocument(page);
   await press(page, "Enter", "Control+v");
   await expect.poll(lines).toEqual(["first", "  below it", "last"]);
+  await page.locator("aside [data-row]", { hasText: "from here" }).click();
+  await press(page, "!");
+  await expect.poll(lines).toEqual(["start!"]);
 });
 
 test("of a cut line only the words come into code and into fields, and a message says that it stays", async () => {

@@ -1,3 +1,4 @@
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import type { MountedOutline } from "#client/editor/outline/mount_outline.ts";
 import type { PlaceInOutline } from "#client/editor/outline/view/outline_view.ts";
 import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
@@ -78,7 +79,10 @@ export function returnToLeftPlace(
     if (left?.caret) {
       const path = [...outlinePath, ...left.caret.path];
       if (isNeededElsewhere) keepCaret(paneId, { zibId, path, props: left.caret.props });
-      else FocusManager.takeFocus(path, left.caret.props);
+      else {
+        FocusManager.takeFocus(path, left.caret.props);
+        await goOnWithoutLine(outline.controller);
+      }
     } else if (!isNeededElsewhere && !pressed.aborted) beginToWrite(outline.controller);
   }
 
@@ -99,4 +103,14 @@ export function returnToLeftPlace(
     // Whoever goes back to where there were fewer panes writes on in one of those.
     if (isInPanes && !panes.panes.has(paneId)) void goToPane(panes.focusedPaneId);
   };
+}
+
+/** What had the caret may have been cut since, and pasted elsewhere. */
+async function goOnWithoutLine(controller: HierarchyEditorTreeController): Promise<void> {
+  const { focus, sync } = controller;
+  if (focus.node) return;
+  await controller.whenRead();
+  await sync.whenDone();
+  const hasNoKeys = focus.isInOutline && document.activeElement === document.body;
+  if (controller.display && hasNoKeys && !focus.node) beginToWrite(controller);
 }
