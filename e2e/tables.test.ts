@@ -244,7 +244,9 @@ test("in a column of notes, those that are there are found by typing, and others
   // Who presses Enter twice has not waited for the search.
   await press(page, "ArrowDown", "Old Mill", "Enter", "Enter", "Sunken Mill", "Enter", "Enter", "Dry Dock", "Tab", "x");
   await shown("Name|Column 1|Column 2", "|Old Mill|", "|Sunken Mill|", "|Dry Dock|x*");
-  await press(page, "Escape");
+  // One Escape gives up what was begun.
+  await press(page, "Escape", "ArrowLeft", "z", "Escape", "ArrowUp");
+  await shown("Name|Column 1|Column 2", "|Old Mill|", "|Sunken Mill*|", "|Dry Dock|x");
   expect(await page.locator("aside [data-row]", { hasText: "Old Mill" }).count()).toBe(1);
 });
 

@@ -29,8 +29,13 @@ export function askForNote(
       // Who has asked hears of a failure.
       await used.catch(() => {});
     };
+    const giveUp = () => {
+      // The next key may wait already, and is for what had the focus before.
+      flushSync(() => show(null));
+      void answer();
+    };
     const question = (
-      <Popup anchor={{ getBoundingClientRect: () => anchor }} onClose={() => void answer()} aria-label={label}>
+      <Popup anchor={{ getBoundingClientRect: () => anchor }} onClose={giveUp} aria-label={label}>
         <div className="w-80 p-1.5">
           <NoteSearch
             label={label}

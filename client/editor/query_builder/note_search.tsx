@@ -97,7 +97,8 @@ export function NoteSearch({
     if (event.nativeEvent.isComposing) return;
     const next = moveActiveIndex(event.key, activeIndex, hits.length);
     if (next !== undefined) setActiveIndex(next);
-    else if (event.key === "Escape" && (query !== "" || onLeave)) {
+    // Who has begun with a letter in a cell gives up all of it at once, as beside other values.
+    else if (event.key === "Escape" && ((query !== "" && !typed) || onLeave)) {
       event.stopPropagation();
       setQuery("");
       onLeave?.();
