@@ -300,6 +300,11 @@ test("a picture that is pasted where an empty cell asks for one comes there once
   await pictures.first().waitFor();
   await press(page, "Control+z");
   await expect.poll(() => pictures.count()).toBe(0);
+  // Also behind the name that somebody has begun with.
+  await press(page, "nest", "Control+v");
+  await pictures.first().waitFor();
+  await press(page, "Enter");
+  await expect.poll(async () => (await cells())[1]).toBe("|nest|");
 });
 
 test("a table is copied with the lines around it, though its rows stand elsewhere", async () => {

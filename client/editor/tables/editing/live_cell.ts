@@ -45,6 +45,8 @@ const heldByType: { readonly [Type in FieldType]?: ReadonlySet<Brought> } = {
   [FieldType.TEXT]: new Set(["picture", "reference", "tag", "lines"]),
   /** Lines below the row are no part of it. */
   [FieldType.DEFINITION]: new Set(["picture", "reference", "tag"]),
+  /** Whoever has typed its name may paste it behind. */
+  [FieldType.IMAGE]: new Set(["picture", "tag"]),
 };
 
 /** The one cell that is typed in. */
@@ -118,7 +120,8 @@ export class LiveCell {
 
   /** Numbers, addresses and names of columns are no texts to learn. */
   private get holdsClozes(): boolean {
-    return this.options.type in heldByType && this.textPlace.cell !== undefined;
+    const { cell, holds } = this.textPlace;
+    return holds.has("reference") && cell !== undefined;
   }
 
   private noteCaret(): void {
