@@ -60,7 +60,9 @@ export function NoteSearch({
     () =>
       new LookupSession(async (text) => {
         const find = wantsTag ? searchTagsWhileTyping : searchWhileTyping;
-        const hits = await find(text, { numResults: NUM_RESULTS, addNewZibPlaceholder: !!onCreate, ...options });
+        const mayBeNew = !!onCreate;
+        const asked = { numResults: NUM_RESULTS, addNewZibPlaceholder: mayBeNew, wantsNamed: mayBeNew, ...options };
+        const hits = await find(text, asked);
         if (!onCreate) return hits.filter(({ type }) => type === "zib");
         if (wantsTag) return withOfferBeforePartialHits(hits, "tag");
         // As behind "[[".
