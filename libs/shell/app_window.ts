@@ -337,6 +337,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     const address = fromServedAddress(url);
     if (isMainFrame) {
       this.isErrorPage = frame.unreachableUrl !== undefined;
+      // Who closes a window right after it has come means to close it.
+      this.startedNavigatingAt = 0;
       this.awaitDocument(undefined);
     }
     // It was quicker than our stopping it.
