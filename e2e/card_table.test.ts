@@ -38,7 +38,8 @@ test("the cards of a document are found, sorted, switched off and on again, and 
   await button("Clear filters").click();
   await expect.poll(fronts).toHaveLength(3);
 
-  await rows.nth(1).click();
+  // Right where the button has been, it would be the second press of a double click on that.
+  await rows.nth(1).click({ position: { x: 8, y: 8 } });
   await button("Practice").click();
   await page.getByText("Show Answer").waitFor();
   expect(await page.locator("main").textContent()).toContain("fiesta");
