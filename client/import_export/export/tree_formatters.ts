@@ -1,6 +1,5 @@
 import { isGap, lettersFromRight, withDirections } from "#client/editor/clipboard/copied_lines.ts";
-import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
-import { FOOTNOTE } from "#client/editor/clipboard/line_kind.ts";
+import { FOOTNOTE, type LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { signOfCallout } from "#client/editor/clipboard/markdown/callouts.ts";
 import { addressOfBlocks } from "#client/editor/clipboard/markdown/images.ts";
 import { delimiter } from "#client/editor/clipboard/markdown/line_syntax.ts";
