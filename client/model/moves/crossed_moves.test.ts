@@ -135,6 +135,17 @@ test("a line that was joined with one that another window removes comes back wit
   }
 });
 
+test("a joined line comes back to the document, and not into itself, when what it was moved into stood in it for the other window", async () => {
+  const worker = await openWorker({ doc: null, a: "doc", up: "doc", low: "doc", l1: "low", inner: "low", z: "doc" });
+  const [low] = worker.removal("low").removed!;
+  await worker.send(worker.removal("up", "inner"), "other");
+  await worker.send({
+    changed: [{ _id: "up", set: { [`${MERGE_HISTORY}.low.m`]: { d: 1 } } }, ...moveTo("l1", "up").changed!],
+    removed: [{ ...low!, [PARENT]: "inner" }],
+  });
+  await expect.poll(() => worker.lines()).toBe("a\nlow\n l1\nz\n");
+});
+
 test("a joined line stays away when the other one is removed by who has seen them joined, or has removed both", async () => {
   const merged = { [MERGE_HISTORY]: { p1: { m: { d: 1 } } } };
   for (const isSeen of [false, true]) {

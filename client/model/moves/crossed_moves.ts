@@ -344,13 +344,16 @@ async function inPlaceOf(
   let lost = await placeOfRemoved(collection, lostId);
   let wasPrivate = isPrivate(lost);
   const met = new Set([lostId]);
-  while (lost?.[PARENT] && collection.isStagedForDeletion(lost[PARENT]) && !met.has(lost[PARENT])) {
+  // What comes back may stand in the lost one, and that in it, as two windows saw it.
+  const isNoPlace = (id: string) => collection.isStagedForDeletion(id) || lines.some(({ _id }) => _id === id);
+  while (lost?.[PARENT] && isNoPlace(lost[PARENT]) && !met.has(lost[PARENT])) {
     met.add(lost[PARENT]);
     lost = await placeOfRemoved(collection, lost[PARENT]);
     wasPrivate ||= isPrivate(lost);
   }
   const parentId = lost?.[PARENT];
-  const parent = parentId && (await graph.zibIdToNumberIdMapper.getPresentNumberIdAsync(parentId));
+  const parent =
+    parentId && !isNoPlace(parentId) && (await graph.zibIdToNumberIdMapper.getPresentNumberIdAsync(parentId));
   if (!parent) {
     // A whole document has gone: they are kept where lost lines are looked for.
     void import("../repairs/orphans.ts").then(({ checkOrphansInBackground }) =>
