@@ -319,8 +319,13 @@ test("a plugin brings a key, says when a card comes back, and a kind of notes of
     await page.locator("footer").getByText('The powerup "t" is taken.').waitFor();
     await page.keyboard.press("Escape");
     await press(page, "Control+n", "cards", "Enter", "front>>back", "Enter", "other front>>other back", "Enter");
-    await press(page, "Control+Alt+9");
-    await page.locator("footer").getByText("It was said").waitFor();
+    // The keys of a plugin come a moment behind its first words.
+    await expect
+      .poll(async () => {
+        await press(page, "Control+Alt+9");
+        return page.locator("footer").getByText("It was said").count();
+      })
+      .toBe(1);
 
     // A note of which only others tell that it has changed: nothing is written into it when a line moves below it.
     const other = page.locator("[data-node-id]", { hasText: "other front" }).last();
