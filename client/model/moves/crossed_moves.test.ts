@@ -115,6 +115,13 @@ test("of two moves that put lines below each other the later one does not count"
   expect(worker.lines()).toBe("a\np\n p1\nz\ny\n x\n");
 });
 
+test("a line stays where it is when it was moved into one that stood in it, and that another window has removed there", async () => {
+  const worker = await openWorker(OUTLINE);
+  await worker.send(worker.removal("p1"), "other");
+  await worker.send({ changed: [...moveTo("p1", "doc").changed!, ...moveTo("p", "p1").changed!] });
+  expect(worker.lines()).toBe("a\np\nz\nx\ny\n");
+});
+
 test("a line that was joined with one that another window removes comes back with what stood below it", async () => {
   const merged = { [MERGE_HISTORY]: { low: { m: { d: 1 } } } };
   // The news of the joining may come while the other window is about to remove the line.

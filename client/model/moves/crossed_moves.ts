@@ -277,7 +277,7 @@ async function settleReturning(collection: ZibStore, zib: ZibObject): Promise<Ch
   const [names] = await settleCrossedMerges(collection, graph, { ...nothingTaken(), whole: [zib] });
   const parentId = zib[PARENT];
   const isLost = parentId && collection.isStagedForDeletion(parentId);
-  const [place] = isLost ? await inPlaceOf(collection, graph, parentId, [zib]) : [];
+  const [place] = isLost ? await inPlaceOf(collection, graph, parentId, [zib], [], zib._id) : [];
   return { ...names?.set, ...place?.set };
 }
 
@@ -309,7 +309,7 @@ function notePlaces(removed: TakenChanges["removed"], before: TakenChanges["befo
 /**
  * At the end of what has taken in the removed Zib. Else where that stood, or what it stood in if that is gone too. Behind the
  * lines that `others` bring there at the same time: lines with one key stand in another order on each device. What stood in
- * something private stays so.
+ * something private stays so. `returningId`: of a line that comes back. It may stand in the lost one, and that in it, as two windows saw it.
  */
 async function inPlaceOf(
   collection: ZibStore,
@@ -317,6 +317,7 @@ async function inPlaceOf(
   lostId: string,
   lines: readonly ZibObject[],
   others: readonly Edit[] = [],
+  returningId?: string,
 ): Promise<Edit[]> {
   const { forest } = graph.graph;
   const keysBelow = (parent: number) =>
@@ -344,8 +345,7 @@ async function inPlaceOf(
   let lost = await placeOfRemoved(collection, lostId);
   let wasPrivate = isPrivate(lost);
   const met = new Set([lostId]);
-  // What comes back may stand in the lost one, and that in it, as two windows saw it.
-  const isNoPlace = (id: string) => collection.isStagedForDeletion(id) || lines.some(({ _id }) => _id === id);
+  const isNoPlace = (id: string) => collection.isStagedForDeletion(id) || id === returningId;
   while (lost?.[PARENT] && isNoPlace(lost[PARENT]) && !met.has(lost[PARENT])) {
     met.add(lost[PARENT]);
     lost = await placeOfRemoved(collection, lost[PARENT]);
