@@ -119,9 +119,11 @@ export function provideAi(): void {
       action: {
         isOffered: ({ zibs }) => mayUseAi(zibs, AiFeature.ExplainPopup),
         opens: true,
-        async run({ line, zibs: [note] }) {
-          const selected = line?.commands.readSelection();
+        async run(lookup) {
+          const selected = lookup.line?.commands.readSelection();
           const place = getSelection()?.getRangeAt(0).cloneRange();
+          await lookup.settle();
+          const [note] = lookup.zibs;
           if (!selected || !note || !place) return;
           (await import("./concepts/word_popup.tsx")).explainSelection(selected, note, place);
         },

@@ -99,7 +99,10 @@ export function provideAudio(): void {
       },
       action: {
         isOffered: ({ document }) => !!document?.getSources().some((each) => each.hasPowerup(AudioRecording)),
-        run: async ({ document, zibs: [note] }) => {
+        async run(lookup) {
+          await lookup.settle();
+          const { document } = lookup;
+          const [note] = lookup.zibs;
           if (document && note) await (await import("./player/said_moment.ts")).playWhatWasSaid(note, document);
         },
       },

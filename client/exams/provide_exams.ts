@@ -21,7 +21,16 @@ export function provideExams(): void {
       },
       action: { opens: true, run: () => openExamSetup() },
     },
-    examDate: { action: { opens: true, run: ({ zibs }) => zibs[0] && openExamSetup(documentAround(zibs[0])) } },
+    examDate: {
+      action: {
+        opens: true,
+        async run(lookup) {
+          await lookup.settle();
+          const [zib] = lookup.zibs;
+          if (zib) await openExamSetup(documentAround(zib));
+        },
+      },
+    },
   });
 }
 

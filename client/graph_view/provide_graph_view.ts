@@ -11,7 +11,11 @@ export function provideGraphView(): void {
     graph: {
       action: {
         // The command may have been typed into a line of its own, which has nothing else.
-        run: ({ zibs: [zib], document }) => (zib && !zib.isTextEmpty() ? zib : document)?.openGraphView(),
+        async run(lookup) {
+          await lookup.settle();
+          const [zib] = lookup.zibs;
+          await (zib && !zib.isTextEmpty() ? zib : lookup.document)?.openGraphView();
+        },
       },
     },
   });
