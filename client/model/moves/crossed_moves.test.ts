@@ -122,6 +122,30 @@ test("a line stays where it is when it was moved into one that stood in it, and 
   expect(worker.lines()).toBe("a\np\nz\nx\ny\n");
 });
 
+test("a table stays in its document when it was moved into a row of it that another window removes", async () => {
+  for (const [isRemovedFirst, after] of [
+    [true, "a\np\nz\nx\ny\n"],
+    [false, "a\nz\nx\np\ny\n"],
+  ] as const) {
+    const worker = await openWorker(OUTLINE);
+    const removal = { removed: [{ ...worker.removal("p1").removed![0]!, [TYPE_PARENT_DICT]: { p: { t: true } } }] };
+    if (isRemovedFirst) await worker.send(removal, "other");
+    await worker.send({ changed: [...moveTo("p1", "doc").changed!, ...moveTo("p", "p1").changed!] });
+    if (!isRemovedFirst) await worker.send(removal, "other");
+    // A row may come back, and that is written on its own.
+    await sleep(200);
+    expect(worker.lines()).toBe(after);
+  }
+});
+
+test("a line that was removed comes back to its place when another device has moved it into one that stood in it", async () => {
+  const worker = await openWorker(OUTLINE);
+  await worker.send(worker.removal("p1", "p"), "other");
+  const [p] = worker.removal("p").removed!;
+  await worker.send({ whole: [{ ...p!, [PARENT]: "p1" }] });
+  expect(worker.lines()).toBe("a\np\nz\nx\ny\n");
+});
+
 test("a line that was joined with one that another window removes comes back with what stood below it", async () => {
   const merged = { [MERGE_HISTORY]: { low: { m: { d: 1 } } } };
   // The news of the joining may come while the other window is about to remove the line.

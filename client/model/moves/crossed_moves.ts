@@ -1,5 +1,9 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER, X_NUMBER_ID } from "#client/records/document_fields.ts";
+import {
+  P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER,
+  type StoredDocument,
+  X_NUMBER_ID,
+} from "#client/records/document_fields.ts";
 import { type ZibAlias, ZibFieldKeys, type ZibFields } from "#client/records/zib_fields.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { type ChangeSet, nothingTaken, type TakenChanges } from "#client/storage/documents/made_changes.ts";
@@ -153,12 +157,9 @@ async function settleCrossedMoves(
   const moved = changed.flatMap(({ _id, set }) => (PARENT in set && collection.findOneRaw(_id) ? _id : []));
   if (changed.length + whole.length + removed.length === 0) return [];
   const graph = (await collection.getTinyGraphLinker())!.tinyGraph;
-  const inRing = moved.filter((id) => isBelowItself(graph, id));
-  if (inRing.length > 0) {
-    const placeBefore = (id: string) =>
-      Object.entries(before.get(id)!).filter(([path]) => path === PARENT || path === PARENT_FRACTIONAL_INDEX);
-    return inRing.map((_id) => ({ _id, set: Object.fromEntries(placeBefore(_id)) }));
-  }
+  const placed = [...moved, ...whole.map(({ _id }) => _id)];
+  const back = await backOutOfRings(collection, graph, placed, before);
+  if (back.length > 0) return back;
 
   const idsByLostParent = new Map<string, Set<string>>();
   const note = (parentId: string, id: string) => {
@@ -174,7 +175,7 @@ async function settleCrossedMoves(
     await graph.getUnsortedChildrenAsync(number);
     for (const child of graph.orderedChildren(number)) if (await staysWithoutParent(child)) note(_id, child);
   }
-  for (const id of [...moved, ...whole.map(({ _id }) => _id)]) {
+  for (const id of placed) {
     const parentId = collection.findOneRaw(id)?.[PARENT];
     if (parentId) note(parentId, id);
   }
@@ -263,9 +264,38 @@ function joinsWithRemoved(collection: ZibStore, { clientId, changed, removed, be
   return joins;
 }
 
-function isBelowItself({ graph: { forest }, zibIdToNumberIdMapper }: TinyGraph, id: string): boolean {
-  const number = zibIdToNumberIdMapper.getNumberIdFromCache(id);
-  return number !== undefined && forest.parent[forest.path(number)[0]!] === number;
+/** What would stand below itself goes back to where it stood. */
+async function backOutOfRings(
+  collection: ZibStore,
+  graph: TinyGraph,
+  placed: readonly string[],
+  before: TakenChanges["before"],
+): Promise<Edit[]> {
+  const edits: Edit[] = [];
+  for (const _id of placed) {
+    if (!(await isBelowItself(collection, graph, _id))) continue;
+    const place = Object.entries(before.get(_id) ?? (await placeOfRemoved(collection, _id)) ?? {});
+    const set = Object.fromEntries(place.filter(([path]) => path === PARENT || path === PARENT_FRACTIONAL_INDEX));
+    if (PARENT in set && set[PARENT] !== collection.findOneRaw(_id)?.[PARENT]) edits.push({ _id, set });
+  }
+  return edits;
+}
+
+/** Also by way of what was removed meanwhile: that comes back, or leaves its place to what stands in it. */
+async function isBelowItself(collection: ZibStore, graph: TinyGraph, id: string): Promise<boolean> {
+  const { forest } = graph.graph;
+  const number = graph.zibIdToNumberIdMapper.getNumberIdFromCache(id);
+  if (!number) return false;
+  if (forest.parent[forest.path(number)[0]!] === number) return true;
+  let aboveId = collection.findOneRaw(id)?.[PARENT];
+  const met = new Set<string>();
+  while (aboveId && collection.isStagedForDeletion(aboveId) && !met.has(aboveId)) {
+    met.add(aboveId);
+    aboveId = (await placeOfRemoved(collection, aboveId))?.[PARENT];
+  }
+  if (met.size === 0 || !aboveId) return false;
+  const above = await graph.zibIdToNumberIdMapper.getPresentNumberIdAsync(aboveId);
+  return !!above && forest.path(above).includes(number);
 }
 
 /**
@@ -371,10 +401,18 @@ async function inPlaceOf(
 const isPrivate = (place: Place | undefined): boolean => !!place?.[APPLIED_POWERUPS]?.[SuperPrivate]?.v;
 
 async function placeOfRemoved(collection: ZibStore, id: string): Promise<Place | undefined> {
-  return lastPlaces.get(id) ?? ((await findRemoved(collection, id)) as Place | undefined);
+  return lastPlaces.get(id) ?? ((await readRemoved(collection, id)) as Place | undefined);
 }
 
-async function findRemoved(collection: ZibStore, id: string) {
+/** As it was, and where it stood last. */
+async function findRemoved(collection: ZibStore, id: string): Promise<StoredDocument | undefined> {
+  const removed = await readRemoved(collection, id);
+  const place = lastPlaces.get(id);
+  if (!removed || !place) return removed;
+  return { ...removed, [PARENT]: place[PARENT], [PARENT_FRACTIONAL_INDEX]: place[PARENT_FRACTIONAL_INDEX] };
+}
+
+async function readRemoved(collection: ZibStore, id: string): Promise<StoredDocument | undefined> {
   for (const { removed } of collection.flush.unstoredChanges()) if (removed.has(id)) return removed.get(id);
   return (await collection.DatabaseDeletedStore?.bulkGet([id]))?.[0];
 }
