@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import type { MadeChanges } from "#client/storage/documents/made_changes.ts";
+import type { DocumentState } from "#client/storage/documents/merging/document_merge.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { closeModels, openModel } from "../test_model.ts";
 
@@ -16,7 +18,7 @@ afterEach(async () => {
   await server.stop();
 });
 
-const { KEY, MERGE_HISTORY, PARENT, PARENT_FRACTIONAL_INDEX, TYPE_PARENT_DICT } = ZibFieldKeys;
+const { APPLIED_POWERUPS, KEY, MERGE_HISTORY, PARENT, PARENT_FRACTIONAL_INDEX, TYPE_PARENT_DICT } = ZibFieldKeys;
 type Change = Partial<Pick<MadeChanges, "whole" | "changed" | "removed">>;
 
 /** The heavy worker with a document of lines, and windows that have not heard of each other. */
@@ -37,6 +39,10 @@ async function openWorker(outline: Record<string, string | null>) {
         ...{ knowledgeBaseId: "userA", collectionName: "quanta", clientId, counter: 1 },
         ...{ whole: [], changed: [], removed: [], ...change },
       }),
+    async receive(...states: DocumentState[]) {
+      await collection.mergeFromServer(states);
+      await collection.settleReceived(0);
+    },
     isPrivate: (id: string) => getZibCollection("userA").findOne(id)!.getDirectlyHasPrivatePowerup(),
     tagsOf: (id: string) => collection.findOneRaw(id)![TYPE_PARENT_DICT],
     lines(id = "doc", indent = ""): string {
@@ -144,6 +150,20 @@ test("a line that was removed comes back to its place when another device has mo
   const [p] = worker.removal("p").removed!;
   await worker.send({ whole: [{ ...p!, [PARENT]: "p1" }] });
   expect(worker.lines()).toBe("a\np\nz\nx\ny\n");
+});
+
+test("strokes that another device has deleted come back to where they stood last, and not to where they were deleted here before", async () => {
+  const worker = await openWorker({ doc: null, a: "doc", z: "doc", strokes: "a" });
+  await import("./undone_joins.ts");
+  const [removed] = worker.removal("strokes").removed!;
+  const strokes = { ...removed!, [APPLIED_POWERUPS]: { [BuiltInPowerupCode.DrawingItems]: { v: true } } };
+  await worker.send(worker.removal("strokes"));
+  await worker.send({ whole: [strokes] });
+  await worker.send(moveTo("strokes", "z"));
+  await worker.send(worker.removal("a"));
+  const written = { _id: "new", key: ["new"], [PARENT]: "doc", [PARENT_FRACTIONAL_INDEX]: "a9" };
+  await worker.receive({ doc: strokes, removedAt: Date.now() + 1000 }, { doc: written });
+  await expect.poll(() => worker.lines()).toBe("z\n strokes\nnew\n");
 });
 
 test("a line that was joined with one that another window removes comes back with what stood below it", async () => {

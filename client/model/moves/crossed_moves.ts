@@ -45,6 +45,7 @@ interface Edit {
  * one comes back.
  */
 export async function settleCrossedEdits(collection: ZibStore, taken: TakenChanges): Promise<Edit[]> {
+  notePlaces(taken);
   keepUnheardTexts(collection, taken);
   const texts = settleCrossedTexts(taken);
   return texts.length > 0 ? texts : settleCrossedMoves(collection, taken);
@@ -55,6 +56,7 @@ export async function settleCrossedEdits(collection: ZibStore, taken: TakenChang
  * that they have removed, only what they had not heard of stays: the rest is removed too, and that may come with the next exchange.
  */
 export async function settleReceivedEdits(collection: ZibStore, taken: TakenChanges, since: number): Promise<Edit[]> {
+  notePlaces(taken);
   keepUnheardTexts(collection, taken);
   const names = await keepNamesInUse(collection, taken);
   if (names.length > 0) return names;
@@ -153,7 +155,6 @@ async function settleCrossedMoves(
   staysWithoutParent = async (_id: string) => true,
 ): Promise<Edit[]> {
   const { whole, changed, removed, before } = taken;
-  notePlaces(removed, before);
   const moved = changed.flatMap(({ _id, set }) => (PARENT in set && collection.findOneRaw(_id) ? _id : []));
   if (changed.length + whole.length + removed.length === 0) return [];
   const graph = (await collection.getTinyGraphLinker())!.tinyGraph;
@@ -323,7 +324,7 @@ const MOST_PLACES = 10_000;
  */
 const lastPlaces = new Map<string, Place>();
 
-function notePlaces(removed: TakenChanges["removed"], before: TakenChanges["before"]): void {
+function notePlaces({ removed, before }: TakenChanges): void {
   for (const { _id } of removed) {
     const place = before.get(_id);
     if (!place) continue;
