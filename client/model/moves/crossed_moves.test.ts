@@ -115,10 +115,14 @@ test("a line comes back to the document when two windows have removed what it st
 });
 
 test("of two moves that put lines below each other the later one does not count", async () => {
-  const worker = await openWorker(OUTLINE);
-  await worker.send(moveTo("x", "y"));
-  await worker.send(moveTo("y", "x"));
-  expect(worker.lines()).toBe("a\np\n p1\nz\ny\n x\n");
+  for (const isWhole of [false, true]) {
+    const worker = await openWorker(OUTLINE);
+    const [y] = worker.removal("y").removed!;
+    await worker.send(moveTo("x", "y"));
+    // A line comes whole when its window has removed it and brought it back before it handed that over.
+    await worker.send(isWhole ? { whole: [{ ...y!, [PARENT]: "x" }] } : moveTo("y", "x"));
+    expect(worker.lines()).toBe("a\np\n p1\nz\ny\n x\n");
+  }
 });
 
 test("a line stays where it is when it was moved into one that stood in it, and that another window has removed there", async () => {

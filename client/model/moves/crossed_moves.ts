@@ -275,7 +275,7 @@ async function backOutOfRings(
   const edits: Edit[] = [];
   for (const _id of placed) {
     if (!(await isBelowItself(collection, graph, _id))) continue;
-    const place = Object.entries(before.get(_id) ?? (await placeOfRemoved(collection, _id)) ?? {});
+    const place = Object.entries({ ...(await placeOfRemoved(collection, _id)), ...before.get(_id) });
     const set = Object.fromEntries(place.filter(([path]) => path === PARENT || path === PARENT_FRACTIONAL_INDEX));
     if (PARENT in set && set[PARENT] !== collection.findOneRaw(_id)?.[PARENT]) edits.push({ _id, set });
   }

@@ -39,7 +39,7 @@ export interface UnheardText {
   text: unknown;
 }
 
-/** The same once it is merged, with the values that the changed fields, and all fields of removed documents, had before. */
+/** The same once it is merged, with the values that the changed fields, and all fields of removed and replaced documents, had before. */
 export interface TakenChanges extends Pick<MadeChanges, "clientId" | "whole" | "changed" | "removed"> {
   before: Map<string, ChangeSet>;
   unheardTexts?: UnheardText[];

@@ -93,9 +93,9 @@ export class CollectionExchange {
       const before = new Map<string, ChangeSet>(
         known.map(({ _id, set }) => [_id, currentValues(collection.findOneRaw(_id), Object.keys(set))]),
       );
-      for (const { _id } of removed) {
+      for (const { _id } of [...removed, ...whole]) {
         const stored = collection.findOneRaw(_id);
-        if (stored) before.set(_id, stored);
+        if (stored) before.set(_id, { ...stored });
       }
       for (const document of whole) this.take(this.stamped(document));
       // The one that ended may have been writing these: read as if they were stored, they are undone by now. A flush notices.
