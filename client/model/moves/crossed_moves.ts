@@ -265,16 +265,31 @@ function joinsWithRemoved(collection: ZibStore, { clientId, changed, removed, be
   return joins;
 }
 
-/** What would stand below itself goes back to where it stood. */
+/**
+ * What would stand below itself goes back to where it stood. Also by way of what was removed meanwhile: that comes back, or leaves its
+ * place to what stands in it.
+ */
 async function backOutOfRings(
   collection: ZibStore,
   graph: TinyGraph,
   placed: readonly string[],
   before: TakenChanges["before"],
 ): Promise<Edit[]> {
+  const { forest } = graph.graph;
+  // Thousands of lines may have come below a removed one.
+  const numbersAbove = new Map<string, number | undefined>();
+  const isBelowItself = async (id: string) => {
+    const number = graph.zibIdToNumberIdMapper.getNumberIdFromCache(id);
+    if (!number) return false;
+    if (forest.parent[forest.path(number)[0]!] === number) return true;
+    const parentId = collection.findOneRaw(id)?.[PARENT];
+    if (!parentId || !collection.isStagedForDeletion(parentId)) return false;
+    if (!numbersAbove.has(parentId)) numbersAbove.set(parentId, await findAboveRemoved(collection, graph, parentId));
+    return forest.path(numbersAbove.get(parentId) ?? 0).includes(number);
+  };
   const edits: Edit[] = [];
   for (const _id of placed) {
-    if (!(await isBelowItself(collection, graph, _id))) continue;
+    if (!(await isBelowItself(_id))) continue;
     const place = Object.entries({ ...(await placeOfRemoved(collection, _id)), ...before.get(_id) });
     const set = Object.fromEntries(place.filter(([path]) => path === PARENT || path === PARENT_FRACTIONAL_INDEX));
     if (PARENT in set && set[PARENT] !== collection.findOneRaw(_id)?.[PARENT]) edits.push({ _id, set });
@@ -282,21 +297,15 @@ async function backOutOfRings(
   return edits;
 }
 
-/** Also by way of what was removed meanwhile: that comes back, or leaves its place to what stands in it. */
-async function isBelowItself(collection: ZibStore, graph: TinyGraph, id: string): Promise<boolean> {
-  const { forest } = graph.graph;
-  const number = graph.zibIdToNumberIdMapper.getNumberIdFromCache(id);
-  if (!number) return false;
-  if (forest.parent[forest.path(number)[0]!] === number) return true;
-  let aboveId = collection.findOneRaw(id)?.[PARENT];
+/** What the removed Zib stood in, or what that stood in if it is gone too. */
+async function findAboveRemoved(collection: ZibStore, graph: TinyGraph, id: string): Promise<number | undefined> {
   const met = new Set<string>();
+  let aboveId: string | undefined = id;
   while (aboveId && collection.isStagedForDeletion(aboveId) && !met.has(aboveId)) {
     met.add(aboveId);
     aboveId = (await placeOfRemoved(collection, aboveId))?.[PARENT];
   }
-  if (met.size === 0 || !aboveId) return false;
-  const above = await graph.zibIdToNumberIdMapper.getPresentNumberIdAsync(aboveId);
-  return !!above && forest.path(above).includes(number);
+  return aboveId ? graph.zibIdToNumberIdMapper.getPresentNumberIdAsync(aboveId) : undefined;
 }
 
 /**
