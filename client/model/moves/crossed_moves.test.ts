@@ -148,6 +148,16 @@ test("a table stays in its document when it was moved into a row of it that anot
   }
 });
 
+test("a table stays in its document when it was moved into a line that was written in a row of it, which another window has removed", async () => {
+  const worker = await openWorker(OUTLINE);
+  await worker.send(
+    { removed: [{ ...worker.removal("p1").removed![0]!, [TYPE_PARENT_DICT]: { p: { t: true } } }] },
+    "other",
+  );
+  await worker.send({ ...write("one"), changed: [...moveTo("p1", "doc").changed!, ...moveTo("p", "one").changed!] });
+  await expect.poll(() => worker.lines()).toBe("a\np\n p1\n  one\nz\nx\ny\n");
+});
+
 test("a line that was removed comes back to its place when another device has moved it into one that stood in it", async () => {
   const worker = await openWorker(OUTLINE);
   await worker.send(worker.removal("p1", "p"), "other");

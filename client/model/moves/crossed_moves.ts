@@ -275,17 +275,17 @@ async function backOutOfRings(
   placed: readonly string[],
   before: TakenChanges["before"],
 ): Promise<Edit[]> {
-  const { forest } = graph.graph;
+  const { forest, zibs } = graph.graph;
   // Thousands of lines may have come below a removed one.
-  const numbersAbove = new Map<string, number | undefined>();
+  const numbersAbove = new Map<number, number | undefined>();
   const isBelowItself = async (id: string) => {
     const number = graph.zibIdToNumberIdMapper.getNumberIdFromCache(id);
     if (!number) return false;
-    if (forest.parent[forest.path(number)[0]!] === number) return true;
-    const parentId = collection.findOneRaw(id)?.[PARENT];
-    if (!parentId || !collection.isStagedForDeletion(parentId)) return false;
-    if (!numbersAbove.has(parentId)) numbersAbove.set(parentId, await findAboveRemoved(collection, graph, parentId));
-    return forest.path(numbersAbove.get(parentId) ?? 0).includes(number);
+    const [top = number, below] = forest.path(number);
+    if (forest.parent[top] === number) return true;
+    if (!below || zibs.isPresent(top)) return false;
+    if (!numbersAbove.has(top)) numbersAbove.set(top, await findAboveRemoved(collection, graph, below));
+    return forest.path(numbersAbove.get(top) ?? 0).includes(number);
   };
   const edits: Edit[] = [];
   for (const _id of placed) {
@@ -297,15 +297,17 @@ async function backOutOfRings(
   return edits;
 }
 
-/** What the removed Zib stood in, or what that stood in if it is gone too. */
-async function findAboveRemoved(collection: ZibStore, graph: TinyGraph, id: string): Promise<number | undefined> {
+/** What the removed Zib stood in that has this one below it, or what that stood in if it is gone too. */
+async function findAboveRemoved(collection: ZibStore, graph: TinyGraph, below: number): Promise<number | undefined> {
+  const { zibIdToNumberIdMapper } = graph;
+  const belowId = await zibIdToNumberIdMapper.getPresentStringIdAsync(below, "findAboveRemoved");
+  let aboveId = belowId && (await collection.findOneRawAsync(belowId))?.[PARENT];
   const met = new Set<string>();
-  let aboveId: string | undefined = id;
   while (aboveId && collection.isStagedForDeletion(aboveId) && !met.has(aboveId)) {
     met.add(aboveId);
     aboveId = (await placeOfRemoved(collection, aboveId))?.[PARENT];
   }
-  return aboveId ? graph.zibIdToNumberIdMapper.getPresentNumberIdAsync(aboveId) : undefined;
+  return aboveId ? zibIdToNumberIdMapper.getPresentNumberIdAsync(aboveId) : undefined;
 }
 
 /**
