@@ -64,10 +64,11 @@ const typesOn = (target: Page) =>
   );
 
 async function openNewDrawing(): Promise<void> {
+  // The one that is open may be empty, too.
+  await page.evaluate(() => Object.assign(globalThis, { drawingCanvas: undefined }));
   await page.getByRole("button", { name: "New document or folder" }).last().click();
   await page.getByText("New drawing").click();
-  await page.locator(".drawing-canvas").waitFor();
-  await expect.poll(() => strokesOn(page)).toBe(0);
+  await page.waitForFunction(() => (globalThis as { drawingCanvas?: { isPlaced: boolean } }).drawingCanvas?.isPlaced);
 }
 
 const strokesOnDisk = () => {

@@ -38,6 +38,9 @@ export async function startRecording(page: Page, title: string): Promise<void> {
 export const recorderOf = (page: Page) =>
   page.getByLabel("Recording", { exact: true }).and(page.locator(":not([role=tab])"));
 
+/** Nothing is kept of a recording that ends before the first sound has come. */
+export const someSound = (page: Page) => page.locator("time", { hasNotText: "00:00" }).first().waitFor();
+
 /** A WAV file with one channel of 16 bits. */
 export function soundFile(): Buffer {
   const samples = Buffer.alloc(2 * 2 * LOUD_SAMPLES);

@@ -3,7 +3,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { Application } from "./application.ts";
-import { recorderOf, soundFile, startRecording, withMicrophone } from "./microphone.ts";
+import { recorderOf, someSound, soundFile, startRecording, withMicrophone } from "./microphone.ts";
 import { press } from "./press.ts";
 import { mayMount, SmallDisk } from "./small_disk.ts";
 import { notesFolderIn } from "./stored_notes.ts";
@@ -170,6 +170,7 @@ test("a sound is recorded where the caret was, also in the answer of a card, and
   await expect.poll(() => line.textContent()).toMatch(/^la mesa → the table .*Recording/);
   await press(page, "Escape");
   await press(page, "or the board");
+  await someSound(page);
   await page.getByRole("button", { name: "Finish" }).click();
   await sound.getByRole("button", { name: "Play" }).waitFor();
   await expect.poll(() => line.textContent()).toMatch(/the table .*0:0\d.*or the board$/);
@@ -226,6 +227,7 @@ test("the recorder stays when the notes of its recording are undone, and a line'
     })
     .toBe(0);
   await recorderOf(page).getByRole("button", { name: "Highlight" }).waitFor();
+  await someSound(page);
   await recorderOf(page).getByRole("button", { name: "Finish" }).click();
   await page.getByRole("slider", { name: "Position" }).waitFor();
 });
