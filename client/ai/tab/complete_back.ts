@@ -4,13 +4,13 @@ import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { makeTabCompletionErrorHandlers } from "#client/ai_calls/calls/tab_completion_errors.ts";
 import { collapseRepeatedSubstrings } from "#client/ai_calls/replies/collapse_repetition.ts";
 import { withoutListSigns } from "#client/editor/clipboard/list_signs.ts";
+import { whenEditsAreWritten } from "#client/editor/outline/notes/write_queue.ts";
 import { sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { sourceBeside, textBeside } from "./read_beside.ts";
 
 /** In lower case. A model that says so has not answered. */
@@ -62,7 +62,7 @@ export async function completeFlashcardBack(
 ): Promise<readonly string[] | null> {
   const collection = getZibCollection(currentKnowledgeBaseId());
   // The line may have been begun a moment ago.
-  if (!(await collection.findOneAsync(zibId))) await waitUntilFinishedAllWriteGuarantees("completeFlashcardBack");
+  if (!(await collection.findOneAsync(zibId))) await whenEditsAreWritten();
   const zib = await collection.findOneAsync(zibId);
   const column = columnId ? await collection.findOneAsync(columnId) : undefined;
   if (!zib) return null;

@@ -8,7 +8,6 @@ import { type LatexElement, RichTextElementKind } from "#client/records/rich_tex
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
@@ -23,6 +22,7 @@ import type { LineEditor } from "../line/line_editor.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
 import { lineAi, pastedWords } from "../line/needs.ts";
 import { RichTextEditor3 } from "../line/rich_text_editor3.tsx";
+import { whenEditsAreWritten } from "../outline/notes/write_queue.ts";
 import { completeLatex__MAKES_AI_CALL__, type FormulaInText, fixInvalidLatex__MAKES_AI_CALL__ } from "./latex_ai.ts";
 import { nextLatexClozeId, readSource, renderLatexClozes } from "./latex_clozes.ts";
 import { latexDecorations } from "./latex_decorations.ts";
@@ -111,7 +111,7 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
   };
   const askAi = async (ask: typeof completeLatex__MAKES_AI_CALL__) => {
     // A line that has just begun is still to be written, and not yet known to be open to AI.
-    if (!mayAskAi(lineAi(), zibId)) await waitUntilFinishedAllWriteGuarantees("formula");
+    if (!mayAskAi(lineAi(), zibId)) await whenEditsAreWritten();
     const forText = latestText.current;
     if (!zibId || !mayAskAi(lineAi(), zibId) || (isAsking && proposal?.forText === forText)) return;
     asked.current?.abort();
