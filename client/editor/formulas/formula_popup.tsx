@@ -22,7 +22,7 @@ import type { LineEditor } from "../line/line_editor.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
 import { lineAi, pastedWords } from "../line/needs.ts";
 import { RichTextEditor3 } from "../line/rich_text_editor3.tsx";
-import { whenEditsAreWritten } from "../outline/notes/write_queue.ts";
+import { writeAllEdits } from "../outline/notes/write_queue.ts";
 import { completeLatex__MAKES_AI_CALL__, type FormulaInText, fixInvalidLatex__MAKES_AI_CALL__ } from "./latex_ai.ts";
 import { nextLatexClozeId, readSource, renderLatexClozes } from "./latex_clozes.ts";
 import { latexDecorations } from "./latex_decorations.ts";
@@ -110,8 +110,8 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
     void recordUsage("addLatexCloze");
   };
   const askAi = async (ask: typeof completeLatex__MAKES_AI_CALL__) => {
-    // A line that has just begun is still to be written, and not yet known to be open to AI.
-    if (!mayAskAi(lineAi(), zibId)) await whenEditsAreWritten();
+    // A line or cell that has just begun is still to be written, and not yet known to be open to AI.
+    if (!mayAskAi(lineAi(), zibId)) await writeAllEdits();
     const forText = latestText.current;
     if (!zibId || !mayAskAi(lineAi(), zibId) || (isAsking && proposal?.forText === forText)) return;
     asked.current?.abort();
