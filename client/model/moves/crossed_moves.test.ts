@@ -166,6 +166,13 @@ test("a line that was removed comes back to its place when another device has mo
   expect(worker.lines()).toBe("a\np\nz\nx\ny\n");
 });
 
+test("a line stays in sight when nothing is heard of another device but that it has deleted what that was moved into", async () => {
+  const worker = await openWorker(OUTLINE);
+  await worker.send(moveTo("x", "a"));
+  await worker.receive({ doc: worker.removal("a").removed![0]!, removedAt: Date.now() + 1000 });
+  expect(worker.lines()).toBe("x\np\n p1\nz\ny\n");
+});
+
 test("strokes that another device has deleted come back to where they stood last, and not to where they were deleted here before", async () => {
   const worker = await openWorker({ doc: null, a: "doc", z: "doc", strokes: "a" });
   await import("./undone_joins.ts");

@@ -120,8 +120,8 @@ export class CollectionExchange {
   /** A removal may be known before that of what stood below it, so nothing is settled in between. */
   async settleReceived(since: number): Promise<void> {
     const { collection, unsettled } = this;
-    const { changed, unheardTexts = [], whole } = unsettled;
-    if (whole.length + changed.length + unheardTexts.length === 0) return;
+    const { changed, removed, unheardTexts = [], whole } = unsettled;
+    if (whole.length + changed.length + removed.length + unheardTexts.length === 0) return;
     this.unsettled = nothingTaken();
     await writeGuarantee("settleReceived", () =>
       this.receivingLock.withLock(() =>
