@@ -35,8 +35,9 @@ export async function startRecording(page: Page, title: string): Promise<void> {
   await recorderOf(page).getByText("Recording", { exact: true }).waitFor();
 }
 
+/** Beside the notes, else the bar. Both are there for a moment while the first one opens. */
 export const recorderOf = (page: Page) =>
-  page.getByLabel("Recording", { exact: true }).and(page.locator(":not([role=tab])"));
+  page.getByLabel("Recording", { exact: true }).and(page.locator(":not([role=tab])")).first();
 
 /** Nothing is kept of a recording that ends before the first sound has come. */
 export const someSound = (page: Page) => page.locator("time", { hasNotText: "00:00" }).first().waitFor();
