@@ -71,6 +71,8 @@ test("a lecture is recorded beside its notes, and each note plays what was said 
   await press(page, "Light is caught");
   const longest = (Date.now() - before) / 1000;
   await page.waitForTimeout(1000);
+  // The bar is for when no recorder is open.
+  await expect.poll(() => page.getByRole("region", { name: "Recording", exact: true }).count()).toBe(0);
   // Somebody looks what else could be recorded, and closes the choice.
   await page.evaluate(() => {
     navigator.mediaDevices.getDisplayMedia = () => Promise.reject(new DOMException("", "NotAllowedError"));
