@@ -1,7 +1,7 @@
 import { nanoid } from "nanoid";
 import { RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
 import { linearEditorTextToRichText } from "./items/conversion.ts";
-import { isBesideEnded, typeBesideEnded, typeText } from "./items/ended_marks.ts";
+import { goOnWithStruckWords, isBesideEnded, typeBesideEnded, typeText } from "./items/ended_marks.ts";
 import { insertCardHint, insertHintToTheClosestCloze, insertMultiLineCardItemHint } from "./items/hints.ts";
 import { EMPTY_ITEM_PLACEHOLDER, isTextItem, type LinearItem, nextElementId } from "./items/items.ts";
 import type { LinearEditor } from "./items/linear_editor.ts";
@@ -30,9 +30,11 @@ export class EditorCommands {
   /** Code has no formats, but a card may ask for a part of it. */
   toggleMark(mark: RichTextMark, value?: MarkValue, options?: ToggleMarkOptions): void {
     if (this.field.isCode?.() && mark !== RichTextMark.CLOZE && mark !== RichTextMark.HIGHLIGHT) return;
-    // What is typed next is no part of a cloze that ends here, bold or not.
-    if (!endingMarks.has(mark) && isBesideEnded(this.core)) typeBesideEnded(this.core, EMPTY_ITEM_PLACEHOLDER);
+    // What is typed next is no part of a cloze that ends here, bold, struck or not.
+    const isApart = mark === RichTextMark.STRIKETHROUGH || !endingMarks.has(mark);
+    if (isApart && isBesideEnded(this.core)) typeBesideEnded(this.core, EMPTY_ITEM_PLACEHOLDER, mark);
     toggleMarkOnRangeLinearEditor(this.core, undefined, mark, value, options);
+    if (mark === RichTextMark.STRIKETHROUGH) goOnWithStruckWords(this.core);
   }
 
   insertText(text: string): void {

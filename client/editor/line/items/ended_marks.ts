@@ -19,13 +19,15 @@ export function isBesideEnded({ correctedId, endedItems, selection, text }: Line
   if (offset < item.text.length || (whole !== undefined && whole === wholeOf(text[path + 1]))) return false;
   // The part with which it ended may have been cut since, by a format for some of its words.
   const isPart = (each: LinearItem) =>
-    each === item || (whole !== undefined && wholeOf(each) === whole && !isRaised(each));
+    each === item || (whole !== undefined && wholeOf(each) === whole && !endsByItself(each));
   return isLink(item) || text.some((each) => isPart(each) && endedItems.has(each.elementId));
 }
 
 /** These have an end of their own, also in a cloze that is still being written. */
-const isRaised = (item: LinearItem): boolean =>
-  [RichTextMark.SUBSCRIPT, RichTextMark.SUPERSCRIPT].some((mark) => markValueOf(item, mark));
+const endsByItself = (item: LinearItem): boolean =>
+  [RichTextMark.SUBSCRIPT, RichTextMark.SUPERSCRIPT, RichTextMark.STRIKETHROUGH].some((mark) =>
+    markValueOf(item, mark),
+  );
 
 /** What all parts of a cloze or a link have, also the bold ones. */
 const wholeOf = (item: LinearItem | undefined): unknown =>
@@ -44,12 +46,21 @@ export function typeOverSelection(editor: LinearEditor, text: string): void {
   replaceSelection(editor, text);
   const item = editor.selection && editor.text[editor.selection.anchor.path];
   if (wholeOf(item) !== undefined) editor.correctedId = item!.elementId;
+  goOnWithStruckWords(editor);
 }
 
-export function typeBesideEnded(editor: LinearEditor, text: string): void {
-  const { CLOZE, INLINE_LINK, INLINE_LINK_URL, SUBSCRIPT, SUPERSCRIPT } = RichTextMark;
+/** They had ended. Somebody writes over them, or has switched the format on again behind them. */
+export function goOnWithStruckWords(editor: LinearEditor): void {
+  const item = editor.selection?.isCollapsed() ? editor.text[editor.selection.anchor.path] : undefined;
+  if (item && markValueOf(item, RichTextMark.STRIKETHROUGH)) editor.correctedId = item.elementId;
+}
+
+/** `kept` goes on, if it is there. */
+export function typeBesideEnded(editor: LinearEditor, text: string, kept?: RichTextMark): void {
+  const { CLOZE, INLINE_LINK, INLINE_LINK_URL, STRIKETHROUGH, SUBSCRIPT, SUPERSCRIPT } = RichTextMark;
   const marks = editor.activeMarksAtLocation();
-  for (const mark of [CLOZE, INLINE_LINK, INLINE_LINK_URL, SUBSCRIPT, SUPERSCRIPT]) delete marks[mark];
+  for (const mark of [CLOZE, INLINE_LINK, INLINE_LINK_URL, STRIKETHROUGH, SUBSCRIPT, SUPERSCRIPT])
+    if (mark !== kept) delete marks[mark];
   insertMarkedText(editor, text, marks);
 }
 

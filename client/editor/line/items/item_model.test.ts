@@ -10,11 +10,13 @@ import { applyMarkToRange, clozeAtSelection, clozeWithinSelection, toggleMarkOnR
 import { MoveUnit } from "./move_units.ts";
 import * as transforms from "./transforms.ts";
 
-const { BOLD, CARD_HINT_BACK, CLOZE, CLOZE_HINT, INLINE_LINK, INLINE_LINK_URL, SUBSCRIPT, SUPERSCRIPT } = RichTextMark;
+const { BOLD, CARD_HINT_BACK, CLOZE, CLOZE_HINT, INLINE_LINK, INLINE_LINK_URL, STRIKETHROUGH, SUBSCRIPT, SUPERSCRIPT } =
+  RichTextMark;
 const zib = { i: "q", _id: "z" } as const;
 const image = { i: "i", url: "a.png" } as const;
 const bold = (text: string) => ({ i: "m", text, [BOLD]: true }) as const;
 const cloze = (text: string) => ({ i: "m", text, [CLOZE]: "1" }) as const;
+const struck = (text: string) => ({ i: "m", text, [STRIKETHROUGH]: true }) as const;
 
 const hint = (text: string) => ({ i: "m", text, [CARD_HINT_BACK]: true }) as const;
 
@@ -182,6 +184,24 @@ test.each<[name: string, words: [number, number], after: RichText]>([
   commands.insertClozeCard();
   transforms.setSelectionOffset(editor, ...words);
   commands.insertClozeCard();
+  expect(linearEditorTextToRichText(editor.text)).toEqual(after);
+});
+
+test.each<[name: string, selection: [number, number], keys: string, after: RichText]>([
+  ["end at their last letter", [2, 3], "~>cd", ["a ", struck("b"), "cd"]],
+  ["stay struck when somebody writes over them", [2, 3], "~cd", ["a ", struck("cd")]],
+  ["end, too, when the format is switched off behind them", [2, 3], "~>~cd", ["a ", struck("b"), "cd"]],
+  ["go on when it is switched on again", [2, 3], "~>~~cd", ["a ", struck("bcd")]],
+  ["that follow a cloze are no part of it", [0, 3], "{>~cd", [cloze("a b"), struck("cd")]],
+])("struck words %s", (_, selection, keys, after) => {
+  const editor = editorOf(["a b"], ...selection);
+  const commands = new EditorCommands(editor);
+  for (const key of keys) {
+    if (key === "~") commands.toggleMark(STRIKETHROUGH);
+    else if (key === "{") commands.toggleMark(CLOZE, "1");
+    else if (key === ">") transforms.setSelectionOffset(editor, editor.length);
+    else commands.insertText(key);
+  }
   expect(linearEditorTextToRichText(editor.text)).toEqual(after);
 });
 
