@@ -307,6 +307,7 @@ class SearchRun {
       isFolder: entry.IS_FOLDER,
       isTag: isTag(graph, note),
       hasTag: graph.linkedZibs(note, LinkType.TAG).length > 0,
+      isFieldValue: slotOfPropertyChild(graph, note) !== 0,
       isFile: hasPowerup(graph.kind(note), BuiltInPowerupCode.UploadedFile),
       isPrivate:
         graph.forest.path(note).some((each) => isPrivate(graph.kind(each))) || isInPrivateProperty(graph, note),

@@ -26,6 +26,8 @@ export interface ZibHit {
   isTag: boolean;
   /** As the rows of tables have. */
   hasTag: boolean;
+  /** What a row of a table has in one column. It is called like that column. */
+  isFieldValue: boolean;
   /** A PDF or another file, with its notes. */
   isFile: boolean;
   /** It is private, or something above it is. */
@@ -67,6 +69,7 @@ export function hitOf(zib: ZibObject): ZibHit {
     isFolder: zib.isFolder(),
     isTag: zib.numTypeChildrenZib() > 0,
     hasTag: zib.typeParentIds().length > 0,
+    isFieldValue: zib.isSlotProperty() !== undefined,
     isFile: zib.hasPowerup(BuiltInPowerupCode.UploadedFile),
     isPrivate: zib.getHasAncestorWithPrivatePowerup(),
     cost: 0,

@@ -60,6 +60,8 @@ test("the row of a table comes first by its whole name, and a line behind docume
   expect(order(field, list, offer, row)).toEqual([row, field, list, offer]);
   expect(order(field, list, offer, line)).toEqual([list, line, field, offer]);
   expect(order(field, list, offer)).toEqual([field, list, offer]);
+  const value = { ...field, text: "Goblin A", isFieldValue: true };
+  expect(order(list, offer, value)).toEqual([list, offer, value]);
 });
 
 test("a new tag is offered before the lines that begin with its word, and behind one whose word is not typed to its end", () => {

@@ -33,7 +33,7 @@ export function withNamedNoteFirst(hits: readonly SearchHit[], typed: string): S
   const rankOf = (hit: SearchHit) => {
     if (isNamedLine(hit)) return 2;
     if (hit.type !== "zib") return 3;
-    if (isNamed(hit, typed)) return 0;
+    if (isNamed(hit, typed) && !hit.isFieldValue) return 0;
     return hits.indexOf(hit) < firstPlain && hasAllWords({ ...hit, path: [] }, words) ? 1 : 3;
   };
   return hits.toSorted((one, other) => rankOf(one) - rankOf(other));
