@@ -456,6 +456,11 @@ test("a card that is learnt for the first time never shows as a step toward the 
   expect(card.isLeech()).toBe(true);
   await addLeechInteraction(card);
   expect([card.isLeech(), cards.getGoalCountingActionsToday("userA")]).toEqual([true, 4]);
+  const isLeechAfterRightAnswer = async () => {
+    await cards.answerCard(item!, { score: GOOD });
+    return card.isLeech();
+  };
+  expect([await isLeechAfterRightAnswer(), await isLeechAfterRightAnswer()]).toEqual([true, false]);
 });
 
 test("a card whose note can't be found is no part of the day until the note is there", async () => {

@@ -44,6 +44,13 @@ export function isStrugglingHistory(history: History, threshold: number): boolea
   return run.filter((entry) => entry.score === RepetitionScore.AGAIN).length >= threshold;
 }
 
+/** The user was shown that the card is a trouble, and hasn't known it twice since. One right answer often ends a bad evening. */
+export function isShownAsStruggling(history: History): boolean {
+  const run = historySinceLastReset(history);
+  const shownAt = run.findLastIndex(({ score }) => score === RepetitionScore.VIEWED_AS_LEECH);
+  return shownAt >= 0 && run.slice(shownAt).filter(({ score }) => isPassingScore(score)).length < 2;
+}
+
 /** Wrong answers in a row at the end. Skips and the like between them don't count. */
 export function countWrongInRow(history: History): number {
   let count = 0;

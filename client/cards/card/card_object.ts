@@ -3,9 +3,9 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type CardFields, MasteryLevelKind, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import {
   computeStaleTime,
-  countWrongInRow,
   historySinceLastForget,
   isNewHistory,
+  isShownAsStruggling,
   isStaleCard,
   isStrugglingHistory,
   masteryLevelOfCard,
@@ -77,9 +77,7 @@ export class Card {
 
   /** Forgotten so often that the user should write it anew. */
   isLeech(): boolean {
-    const threshold = coreUserSettings.leechThreshold.get();
-    // The user may have been shown that, and nothing has become better since.
-    return this.isStruggling(threshold) || countWrongInRow(this.history) >= threshold;
+    return this.isStruggling(coreUserSettings.leechThreshold.get()) || isShownAsStruggling(this.history);
   }
 
   /** What `isLeech` would say after one more answer, which may take the place of the newest one. */
