@@ -1,6 +1,8 @@
 import { afterAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
@@ -13,7 +15,6 @@ afterAll(async () => {
 test("marked words become a concept of their own, which the notes of their source show once", async () => {
   await openModel(server);
   const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
-  const { ZibType } = await import("#client/records/stored_codes.ts");
   const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   const { getZibCollection } = await import("#client/model/zib/zib_collection.ts");
   const { notesBeside } = await import("../needs.ts");
@@ -96,6 +97,9 @@ test("a mark goes without a question, unless a quotation leads to its page by it
   const rect = { x1: 0, y1: 0, x2: 10, y2: 10, width: 600, height: 800 };
   const position = { boundingRect: rect, rects: [], pageNumber: 1 };
   const mark = await createHighlightOnPDFZib(pdf, { content: { text: "valve" }, position });
+  const [type, portalType] = [ZibType.PORTAL, PortalType.SEARCH_PORTAL];
+  const liveList = await createZib(pdf.owner, { key: ["Valves"], type, [ZibFieldKeys.PORTAL_TYPE]: portalType });
+  await mark.addToPortal(liveList._id, { placeAmongItems: true });
   expect([await confirmDeletion(mark), ask.mock.calls]).toEqual([true, []]);
   await createZib(pdf.owner, { key: ["A valve opens. ", { i: "q", _id: mark._id, pin: true }] });
   expect(await confirmDeletion(mark)).toBe(false);

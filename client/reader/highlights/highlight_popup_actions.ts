@@ -105,7 +105,7 @@ export async function confirmDeletion({ _id, owner }: ZibObject): Promise<boolea
   const place = highlight && (await placeElsewhere(highlight));
   const count = place ? await countNotes(highlight) : await countLost({ _id, owner });
   // Quotations lead to their page by it.
-  const hint = highlight && (await whoMisses(highlight)).join(" ");
+  const hint = highlight && (await whoMisses(highlight, { inLiveLists: false })).join(" ");
   if (!place) return confirmLosing(count, hint);
   const title = await toStringAsync(place.key, { knowledgeBaseId: owner, excludeImages: true });
   const text =

@@ -36,7 +36,11 @@ export interface DeletionImpact {
   tableViews: ZibObject[];
 }
 
-export async function zibThatBlockDelete(zibs: readonly ZibObject[], rootId: string): Promise<DeletionImpact> {
+export async function zibThatBlockDelete(
+  zibs: readonly ZibObject[],
+  rootId: string,
+  { inLiveLists = true } = {},
+): Promise<DeletionImpact> {
   const deleted = new Set(zibs);
   await inSlices(zibs, async (zib) => {
     if (zib.hasChildren()) for (const below of await zib.allDescendantsAsync()) deleted.add(below);
@@ -56,6 +60,7 @@ export async function zibThatBlockDelete(zibs: readonly ZibObject[], rootId: str
   });
   const above = new Set(await zibs[0].getAncestorsAsync());
   for (const portal of portals) {
+    if (!inLiveLists && isLiveList(portal)) continue;
     const path = await portal.getAncestorsAsync();
     const document = documentOn(path);
     if (!above.has(document) && !path.some(({ _id }) => _id === rootId)) documents.add(document);
@@ -68,9 +73,12 @@ export async function zibThatBlockDelete(zibs: readonly ZibObject[], rootId: str
   };
 }
 
+/** It shows what its search finds: nobody has put that there. A table holds values of its rows. */
+const isLiveList = (portal: ZibObject) => showsSearchResults(portal) && !portal.isTableView();
+
 /** Who else would feel it. Of a document with more below it than anybody waits for, only other tables with the rows of its own. */
-export async function whoMisses(zib: ZibObject): Promise<string[]> {
-  if (zib.numDescendants() < MOST_LOOKED_AT) return describe(await zibThatBlockDelete([zib], zib._id));
+export async function whoMisses(zib: ZibObject, options?: { inLiveLists: boolean }): Promise<string[]> {
+  if (zib.numDescendants() < MOST_LOOKED_AT) return describe(await zibThatBlockDelete([zib], zib._id, options));
   return describe({ tableViews: await otherViewsOf([zib]) });
 }
 
