@@ -8,6 +8,7 @@ import type { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { provide } from "#libs/shared/service.ts";
+import { passages } from "../../references/needs.ts";
 import { switchOption } from "../badges/card_arrow.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { notesOfRecording } from "../needs.ts";
@@ -140,6 +141,16 @@ test("no text is joined with what is more than a text", async () => {
   outline.focusOnChild("doc", "b");
   expect(outline.mergeOnBackspace(1)).toBe(false);
   expect(await shown()).toBe("a\n  a1\nb|\nc");
+});
+
+test("two marks in a source stay two, and quotations that were moved into a paper are joined as its text", async () => {
+  const joinedWhereSourceIs = async (sourceId: string) => {
+    provide(passages, { open: async () => false, pinOf: () => ({ colour: "Yellow", sourceId }) });
+    outline.focusOnChild("doc", "c", 0);
+    return outline.mergeOnBackspace(-1);
+  };
+  expect([await joinedWhereSourceIs("doc"), await joinedWhereSourceIs("pdf")]).toEqual([false, true]);
+  provide(passages, { open: async () => false, pinOf: () => undefined });
 });
 
 test("a text that a heading or a finished to-do is joined with stays what it is", async () => {

@@ -59,6 +59,7 @@ import {
   webImagesIn,
 } from "../../clipboard/unsettled_text.ts";
 import { type LineText, lineTexts, notices } from "../../line/needs.ts";
+import { passages } from "../../references/needs.ts";
 import { BACKLINK_FIELDS, countBacklinks } from "../badges/line_backlinks.ts";
 import { takeFocusOfTyping } from "../editing/undo_focus.ts";
 import { notesOfRecording } from "../needs.ts";
@@ -545,6 +546,9 @@ export class ZibNotes implements NotesPort {
     const merged = this.find(zibId);
     if (merged?.isTaggedAsDocument() || merged?.isLearningSourceFile()) return false;
     const zibs = [zibId, intoId].flatMap((id) => this.find(id) ?? []);
+    // Of two marks in a source, one would go from its page. Where quotations were moved into a paper, they are its text.
+    const isMarkInSource = (zib: ZibObject) => zib.isDescendantOf(passages().pinOf(zib)?.sourceId);
+    if (zibs.length > 1 && zibs.every(isMarkInSource)) return false;
     return !zibs.some((zib) => zib.isPowerup() || isUnmergeableByTags(zib));
   }
 
