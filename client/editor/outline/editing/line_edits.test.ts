@@ -219,9 +219,13 @@ test("Enter behind a paragraph leads past its footnotes, and Backspace back, als
   expect([await newLine([]), await back()]).toEqual(["a\n  a1\n|\nb\nFootnote", "a|\n  a1\nb\nFootnote"]);
   expect([await newLine(["next"]), await back()]).toEqual(["a\n  a1\nnext|\nb\nFootnote", "a|\n  a1\nb\nFootnote"]);
   expect(outline.texts.richTextOf("a")).toEqual(["a", "next"]);
+  outline.focusOnChild("doc", "a");
+  outline.mergeOnBackspace(1);
+  expect(await shown()).toBe("a|\n  a1\nFootnote");
+  expect(outline.texts.richTextOf("a")).toEqual(["a", "next", "b"]);
   await createChildZib(zib("a"), { key: ["point"] });
   await shown();
-  expect(await newLine([])).toBe("a\n  |\n  a1\n  point\nb\nFootnote");
+  expect(await newLine([])).toBe("a\n  |\n  a1\n  point\nFootnote");
 });
 
 test("only in a folder is every new line a document", async () => {

@@ -245,8 +245,7 @@ export class LineEdits {
     ask: (line: EditorTreeNode, options?: RemoveOptions) => void,
   ): boolean {
     const { focus, notes, tree, texts } = this.parts;
-    const neighbour =
-      (offset < 0 && this.lineAboveFootnotes(node)) || tree.getNodeAtZibIndexOffset(node.zibId, node.portalId, offset);
+    const neighbour = this.neighbourOf(node, offset);
     if (!neighbour || node === tree.root) return false;
     texts.endTyping();
     const [upper, lower] = offset < 0 ? [neighbour, node] : [node, neighbour];
@@ -271,6 +270,14 @@ export class LineEdits {
       this.join(upper, lower);
     } else return offset < 0 && this.backspaceBeforeFormat(node);
     return true;
+  }
+
+  /** The row before or behind, and never a footnote of the paragraph that is to be joined. */
+  private neighbourOf(node: EditorTreeNode, offset: 1 | -1): EditorTreeNode | undefined {
+    const isAboveFootnotes = offset > 0 && node.childrenNodes.length > 0 && !this.goesOnBelow(node);
+    if (isAboveFootnotes) return node.parentNode?.childrenNodes[node.nodePositionAmongstSiblings + 1];
+    const above = offset < 0 ? this.lineAboveFootnotes(node) : undefined;
+    return above ?? this.parts.tree.getNodeAtZibIndexOffset(node.zibId, node.portalId, offset);
   }
 
   /** Items of a portal may come from several documents, and would leave theirs. */
