@@ -1,14 +1,19 @@
+import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { findDayTitled } from "#client/model/daily/titled_day.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import { askToUnshare } from "#client/model/moves/ask_to_unshare.ts";
 import { createZib, getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { PortalType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { incrementRecencyFrequency } from "#client/search/search_cache.ts";
 import { DAILY_DOCUMENT_PLACEHOLDER, TOP_LEVEL_ZIB_PLACEHOLDER } from "#client/search/search_hits.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import type { OmnibarEntry } from "./omnibar_entries.ts";
 import type { OmnibarRequest } from "./omnibar_kinds.ts";
 
@@ -61,11 +66,32 @@ async function moveNotes(
   const otherZibIds = others.map(({ _id }) => _id);
   if (!first) return;
   const open = moved.filter((zib) => !zib.getHasAncestorWithPrivatePowerup());
+  const portalsBefore = await first.directlyIncludedPortalsInAsync();
   await writeGuarantee("moveDocuments", () =>
     first.setParentMove(target, { sourcePortalId: portalId, otherZibIds, finishesEditing }),
   );
   // The keys behind Enter are held until the choice is done: the question needs them.
   inBackground(askToUnshare(open));
+  const isFrame = (portal: ZibObject) =>
+    portal[ZibFieldKeys.PORTAL_TYPE] === PortalType.PORTAL && !portalsBefore.includes(portal);
+  const frame = (await first.directlyIncludedPortalsInAsync()).find(isFrame);
+  // At the top level, a line would stand nowhere but in the frame.
+  if (frame && target) tellOfFrame(frame, moved);
+}
+
+/** Where a line was, a frame goes on showing it. Who takes that for a copy and deletes it there has it nowhere. */
+function tellOfFrame({ _id: portalId, owner }: ZibObject, moved: readonly ZibObject[]): void {
+  const zibIds = moved.map(({ _id }) => _id);
+  const remove = async () => {
+    const portal = await getZibCollection(owner).findOneAsync(portalId);
+    // The move may have been undone.
+    if (!portal?.directlyIncludedZibsIncludes(zibIds[0]!)) return;
+    await writeGuarantee("removeFromPortal", () => getZibNotes(owner).removeFromPortal(zibIds, portalId));
+  };
+  toast.info(translate("Moved, and still shown here."), {
+    autoClose: 10_000,
+    action: { label: translate("Remove from here"), run: () => void remove() },
+  });
 }
 
 /** What the user chose stays, the note from which they came becomes part of it. Its name is one of those of the other. */
