@@ -9,8 +9,9 @@ import {
   useRef,
   useState,
 } from "react";
+import type { LineEditor } from "#client/editor/line/line_editor.ts";
+import { RichTextEditor3 } from "#client/editor/line/rich_text_editor3.tsx";
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
-import { ZibSideEditor } from "#client/editor/note_views/zib_side_editor.tsx";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { numLinesBelow } from "#client/editor/outline/notes/removal_question.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
@@ -36,6 +37,7 @@ import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { truncateTitle } from "#client/runtime/values/texts.ts";
 import { getDateFormat } from "#client/settings/date_format.ts";
@@ -63,6 +65,8 @@ const slots = PowerupSlotCodes.Calendar;
 const AN_HOUR = 60;
 
 interface EventFields {
+  /** The title of one that is there already, with its references, pictures and clozes. */
+  key?: RichText;
   day: string;
   startTime: string;
   endTime: string;
@@ -131,7 +135,8 @@ export function openEventEditor(item: CalendarItem): void {
   const day = kind === "lecture" ? first : item.day;
   const priority = isTask ? taskOfZib(zib).priority : undefined;
   const until = zib.getPowerupProperty(Calendar, slots.EndDate) ?? "";
-  const fields: EventFields = { day, startTime, endTime, recurrence, until, priority };
+  const key = zib.key ?? [];
+  const fields: EventFields = { key, day, startTime, endTime, recurrence, until, priority };
   const editor = <EventEditor given={fields} item={item} first={first} />;
   setPopupContent(editor, { title: nameOfKind(kind), size: "sm" });
 }
@@ -144,10 +149,11 @@ function nameOfKind(kind: CalendarItem["kind"]): string {
 /** What is saved of a repeated event holds from the pressed day on: what has been stays as it was. */
 async function saveEvent(item: CalendarItem, before: EventFields, next: EventFields): Promise<void> {
   const { kind, zib } = item;
-  // The last words of the title count for both parts.
+  // What was typed last below it counts for both parts.
   await flushAllTextCaches();
   await writeGuarantee("saveCalendarEvent", async () => {
     if (kind === "task") {
+      await setTitle(zib, before, next);
       if (next.priority !== before.priority) await setTaskPriority(zib, next.priority);
       return setTaskDueDate(zib, { date: parseDayText(next.day)!, time: next.startTime || undefined });
     }
@@ -164,18 +170,23 @@ async function changeFromHere({ kind, zib }: CalendarItem, before: EventFields, 
     if (kind === "event" && hasEventBegunBefore(zib, before.day)) await keepEventBefore(zib, before.day);
     await keepMonthDay(zib, before, next);
     await setCalendarEventDay(zib, next.day, timesOf(next));
+    await setTitle(zib, before, next);
   }
   await setRecurrence(zib, next);
 }
 
 async function repeatNoMore(item: CalendarItem, before: EventFields, next: EventFields): Promise<void> {
   const { day, kind, zib } = item;
-  const isMoved = next.day !== before.day || !dequal(timesOf(next), timesOf(before));
+  const isAnother = !isSameButForEnd({ ...next, recurrence: before.recurrence }, before);
   // Who swaps one shift has all others still.
-  if (isMoved && kind === "event" && (await isMoreThanDay(zib, day)))
-    return moveOneOfEvent(zib, day, next.day, timesOf(next));
+  if (isAnother && kind === "event" && (await isMoreThanDay(zib, day)))
+    return setTitle(await moveOneOfEvent(zib, day, next.day, timesOf(next)), before, next);
   const endsHere = next.day <= day && hasEventBegunBefore(zib, day);
   await changeFromHere(item, before, endsHere ? { ...next, recurrence: before.recurrence, until: day } : next);
+}
+
+async function setTitle(event: ZibObject, before: EventFields, { key }: EventFields): Promise<void> {
+  if (!dequal(key, before.key)) await event.updateZibProperties({ key });
 }
 
 const timesOf = ({ endTime, startTime }: EventFields) => ({
@@ -221,6 +232,7 @@ function EventEditor({ first, given, item }: EventEditorProps): ReactElement {
   const { kind, zib } = item;
   const isTask = kind === "task";
   const [fields, setFields] = useState(given);
+  const set = (changed: Partial<EventFields>) => setFields((before) => ({ ...before, ...changed }));
   const isChanged = !dequal(fields, given);
   useEffect(() => {
     setCloseQuestion(isChanged ? translate("Your changes are not saved yet.") : undefined, undefined, {
@@ -235,10 +247,10 @@ function EventEditor({ first, given, item }: EventEditorProps): ReactElement {
   };
   return (
     <EventForm
-      title={<EventTitle zib={zib} />}
+      title={<EventTitle zib={zib} given={given.key} set={(key) => set({ key })} />}
       fields={fields}
       begins={isSameButForEnd(fields, given) ? first : fields.day}
-      set={(changed) => setFields((before) => ({ ...before, ...changed }))}
+      set={set}
       isTask={isTask}
       hasOwnRule={given.recurrence === "Custom" && !isYearly(zib)}
       onSave={save}
@@ -364,19 +376,29 @@ function EventForm(props: EventFormProps): ReactElement {
   );
 }
 
-/** With its references, pictures and clozes. It is written while one types, like the notes below. */
-function EventTitle({ zib }: { zib: ZibObject }): ReactElement {
+interface EventTitleProps {
+  zib: ZibObject;
+  given: RichText | undefined;
+  set(key: RichText): void;
+}
+
+function EventTitle({ given = [], set, zib }: EventTitleProps): ReactElement {
+  const editor = useRef<LineEditor>(null);
+  useEffect(() => {
+    editor.current!.element.ariaLabel = translate("Title");
+    editor.current!.focus();
+  }, []);
   return (
     <div>
       <div className="mb-1.5 font-medium text-ui">{translate("Title")}</div>
-      <ZibSideEditor
-        zib={zib}
-        side="key"
-        label={translate("Title")}
+      <RichTextEditor3
+        editorRef={editor}
+        text={given}
+        setText={set}
+        contextZibId={zib._id}
+        keyOnlyMode
         placeholder={translate("Untitled")}
-        singleLine
         onPressedEnter={({ target }) => (target as Element).closest("form")?.requestSubmit()}
-        autoFocus
         className="rounded-sm border px-2.5 py-1 [--line-font-size:var(--text-ui)] focus-within:zq-clr-border-accent zq-clr-border-strong"
       />
     </div>
@@ -439,7 +461,7 @@ async function remove({ day, kind, zib }: CalendarItem): Promise<void> {
     await endBefore(zib, day);
     return close();
   }
-  // The last words of its title and its notes go with it.
+  // The last words of its notes go with it.
   await flushAllTextCaches();
   if (!(await isRemovalWanted(zib))) return;
   const options = { skipLargeDeletionConfirmation: true };

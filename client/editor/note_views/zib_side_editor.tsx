@@ -1,8 +1,7 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type ReactElement, useEffect, useState } from "react";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { failures } from "#client/runtime/needs.ts";
-import type { LineEditor } from "../line/line_editor.ts";
 import { lineTexts } from "../line/needs.ts";
 import { RichTextEditor3 } from "../line/rich_text_editor3.tsx";
 import { ZibTextCache } from "../line/zib_text_cache.ts";
@@ -11,31 +10,23 @@ import { getZibNotes } from "../outline/notes/zib_notes.ts";
 interface ZibSideEditorProps {
   zib: ZibObject;
   side: "key" | "value";
-  /** For screen readers. */
-  label?: string;
   placeholder?: string;
   className?: string;
-  /** Enter does nothing in it but this. */
+  /** Enter does nothing in it. */
   singleLine?: boolean;
-  onPressedEnter?(event: KeyboardEvent): void;
-  autoFocus?: boolean;
 }
 
 /** One side of a note, to be written outside an outline. It shares what is typed with the lines that show the note: none writes old words over new ones. */
 export function ZibSideEditor({
   zib,
   side,
-  label,
   placeholder,
   className,
   singleLine,
-  onPressedEnter = () => {},
-  autoFocus = false,
 }: ZibSideEditorProps): ReactElement | null {
   const { _id: zibId, owner } = zib;
   const [line, setLine] = useState<ZibTextCache>();
   const [version, setVersion] = useState(0);
-  const editor = useRef<LineEditor>(null);
   useEffect(() => {
     const opened = new ZibTextCache(zibId);
     setLine(opened);
@@ -48,15 +39,9 @@ export function ZibSideEditor({
       opened.dispose().catch((error) => failures().report(error, "writing a line"));
     };
   }, [zibId, owner]);
-  useEffect(() => {
-    if (!line || !editor.current) return;
-    if (label) Object.assign(editor.current.element, { role: "textbox", ariaLabel: label });
-    if (autoFocus) editor.current.focus();
-  }, [line, label, autoFocus]);
   if (!line) return null;
   return (
     <RichTextEditor3
-      editorRef={editor}
       className={className}
       text={line.currentZibCache[side] ?? []}
       externalTextUpdateVersion={version}
@@ -71,7 +56,7 @@ export function ZibSideEditor({
       keyOnlyMode={side === "key"}
       valueOnlyMode={side === "value"}
       placeholder={placeholder}
-      onPressedEnter={singleLine ? onPressedEnter : undefined}
+      onPressedEnter={singleLine ? () => {} : undefined}
     />
   );
 }

@@ -28,19 +28,20 @@ export function keepEventBefore(zib: ZibObject, day: string): Promise<void> {
   });
 }
 
-/** Makes an event of its own of one day of a repeated one. Its other days stay. */
+/** Makes an event of its own of one day of a repeated one, and answers it. The other days stay. */
 export function moveOneOfEvent(
   zib: ZibObject,
   day: string,
   movedTo: string,
   times: Partial<CalendarEventInfo>,
-): Promise<void> {
+): Promise<ZibObject> {
   return writeGuarantee(`moveOneOfEvent.${zib._id}`, async () => {
     const moved = await copyEvent(zib);
     for (const slot of [Recurrence, RecurrenceRule, EndDate, ExcludedDates])
       await moved.setPowerupPropertyAsEnum(Calendar, slot, undefined);
     await setCalendarEventDay(moved, movedTo, times);
     await leaveOutDay(zib, day);
+    return moved;
   });
 }
 
