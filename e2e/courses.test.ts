@@ -173,6 +173,7 @@ test("who swaps or leaves out one day of an event has all others still", async (
   await page.getByText("Does not repeat").last().click();
   await press("Save");
   await expect.poll(days).toEqual([4, 5, 7, 9]);
+  await page.getByText("“Night shift” stays on its other days.").waitFor();
   await page.keyboard.press("Control+z");
   await expect.poll(days).toEqual([4, 5, 6, 7]);
   await shifts.first().click();

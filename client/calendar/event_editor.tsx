@@ -179,8 +179,11 @@ async function repeatNoMore(item: CalendarItem, before: EventFields, next: Event
   const { day, kind, zib } = item;
   const isAnother = !isSameButForEnd({ ...next, recurrence: before.recurrence }, before);
   // Who swaps one shift has all others still.
-  if (isAnother && kind === "event" && (await isMoreThanDay(zib, day)))
-    return setTitle(await moveOneOfEvent(zib, day, next.day, timesOf(next)), before, next);
+  if (isAnother && kind === "event" && (await isMoreThanDay(zib, day))) {
+    await setTitle(await moveOneOfEvent(zib, day, next.day, timesOf(next)), before, next);
+    toast.info(translate("“{{title}}” stays on its other days.", namesOf(zib, day)));
+    return;
+  }
   const endsHere = next.day <= day && hasEventBegunBefore(zib, day);
   await changeFromHere(item, before, endsHere ? { ...next, recurrence: before.recurrence, until: day } : next);
 }
