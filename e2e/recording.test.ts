@@ -110,7 +110,10 @@ test("a lecture is recorded beside its notes, and each note plays what was said 
   await page.getByRole("button", { name: "Play", exact: true }).waitFor();
   await press(page, ", ");
   await expect.poll(() => indentedLines(page)).toEqual(["Light is caught, "]);
-  await press(page, "Backspace", "Backspace");
+  await time.click();
+  await press(page, "Enter", "x");
+  await expect.poll(() => indentedLines(page)).toEqual(["Light is caught, ", "x"]);
+  await press(page, "Backspace", "Backspace", "Backspace", "Backspace");
 
   // Whoever writes goes on when more is recorded.
   await page.getByRole("button", { name: "Record more" }).click();

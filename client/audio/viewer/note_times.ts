@@ -6,9 +6,8 @@ import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
-import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { isTypedSign } from "#client/ui/focus/key_letter.ts";
+import type { AudioPlayerController } from "../player/audio_player.ts";
 import { readCurrentAudioPlayer } from "../player/current_player.ts";
 import { activeMark } from "../player/timeline.ts";
 
@@ -19,8 +18,6 @@ import { activeMark } from "../player/timeline.ts";
 export class NoteTimes extends LineBadges<number> {
   private readonly secondsByBadge = new Map<HTMLElement, number>();
   private readonly activeWatch: Computation;
-  /** Where somebody was writing before listening. */
-  private left: { path: FocusId; props: FocusProps | undefined } | undefined;
 
   constructor(outline: OutlineOnScreen) {
     super(outline);
@@ -57,28 +54,15 @@ export class NoteTimes extends LineBadges<number> {
     badge.title = translate("Play from here");
     badge.onclick = ({ pointerType }) => {
       const player = readCurrentAudioPlayer();
-      void player?.seekTo(seconds, true).then(() => player.play());
-      // With the caret, the keyboard on the screen would go.
-      if (pointerType !== "touch") this.giveKeysTo(player?.zibObjectDidInitFrom?._id);
+      if (!player) return;
+      void player.seekTo(seconds, true).then(() => player.play());
+      // A finger pauses by the button.
+      if (pointerType === "touch") return;
+      pauseByBlank(player);
+      // The slider of the player keeps the keys once it was pressed.
+      const { editor } = this.outline.controller.focus;
+      if (document.activeElement !== editor?.element) editor?.focus();
     };
-  }
-
-  /** The blank then pauses, and is no part of the line. What is written after listening is. */
-  private giveKeysTo(recordingId: string | undefined): void {
-    const button = document.querySelector<HTMLElement>(`[data-play="${recordingId}"]`);
-    if (!button) return;
-    const path = FocusManager.getFocusedElementId();
-    if (path && this.outline.controller.focus.isInOutline) this.left = { path, props: FocusManager.getFocusProps() };
-    FocusManager.blurFocusedElement();
-    button.focus();
-    const { left } = this;
-    const leaving = new AbortController();
-    const { signal } = leaving;
-    button.addEventListener("blur", () => leaving.abort(), { signal });
-    const writeOn = (event: KeyboardEvent) => {
-      if (left && isTypedSign(event) && event.key !== " ") FocusManager.takeFocus(left.path, left.props);
-    };
-    button.addEventListener("keydown", writeOn, { signal });
   }
 
   private markActive(now: number | undefined): void {
@@ -86,4 +70,19 @@ export class NoteTimes extends LineBadges<number> {
     const active = now === undefined ? undefined : activeMark([...this.secondsByBadge.values()], now);
     for (const [badge, seconds] of this.secondsByBadge) badge.toggleAttribute("data-active", seconds === active);
   }
+}
+
+/** Until another key or anything else is pressed. The blank is no part of the text then, though the caret stays there. */
+function pauseByBlank(player: AudioPlayerController): void {
+  const listening = new AbortController();
+  const options = { capture: true, signal: listening.signal };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== " " || !isTypedSign(event)) return listening.abort();
+    event.preventDefault();
+    event.stopPropagation();
+    if (player.isPlaying()) player.pause();
+    else if (!event.repeat) void player.play();
+  };
+  window.addEventListener("keydown", onKeyDown, options);
+  window.addEventListener("pointerdown", () => listening.abort(), options);
 }

@@ -27,7 +27,7 @@ export function PlaybackBar({ player }: { player: AudioPlayerController }): Reac
       />
       <button
         type="button"
-        data-play={player.zibObjectDidInitFrom?._id}
+        data-play=""
         aria-label={isPlaying ? translate("Pause") : translate("Play")}
         disabled={!loaded}
         onClick={() => (isPlaying ? player.pause() : void player.play())}
