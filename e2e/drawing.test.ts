@@ -316,11 +316,13 @@ test("words on the drawing of a line stay when the stroke after them is taken ba
   await page.locator('[data-test="Drawing Tool: text"]').click();
   await page.locator(".drawing-canvas").click({ position: { x: 200, y: 100 } });
   await press(page, "label");
+  await page.locator(".drawing-canvas").click({ position: { x: 300, y: 100 } });
+  await press(page, "next");
   await page.locator('[data-test="Drawing Tool: pen"]').click();
   await draw(page, line(250));
-  await expect.poll(() => typesOn(page)).toEqual(["text", "squiggle"]);
+  await expect.poll(() => typesOn(page)).toEqual(["text", "text", "squiggle"]);
   await press(page, "Control+z");
-  await expect.poll(() => typesOn(page)).toEqual(["text"]);
+  await expect.poll(() => typesOn(page)).toEqual(["text", "text"]);
   await page.mouse.click(5, 5);
   await page.locator(".drawing-canvas").waitFor({ state: "detached" });
 });

@@ -487,6 +487,9 @@ export class DrawingCanvasController implements PageCanvas {
   private targetOf(event: PointerEvent): DrawingCanvasMode {
     if (event.button === ERASER_BUTTON && this.modes.erase) return this.modes.erase;
     const mode = this.currentMode();
+    // Whoever has just written means the next text. The dots lead on from the one before.
+    const isOnDot = () => this.selectionView.spotAt(DCClientPoint.fromEvent(event)) !== undefined;
+    if (mode === this.modes.text && this.hasEndedWriting && !isOnDot()) return mode;
     // What is selected can be sized with any tool in hand. That for covers knows when the next cover is meant.
     return mode !== this.modes.occlusion_box && this.selectionMode.isOnHandle(event) ? this.selectionMode : mode;
   }
@@ -498,6 +501,7 @@ export class DrawingCanvasController implements PageCanvas {
   /** That of the tool, unless something lies there that has its own. */
   showCursor(cursor = this.currentMode().getCursor()): void {
     this.element.style.cursor = cursor;
+    this.element.classList.toggle("has-text-tool", this.currentMode() === this.modes.text);
   }
 
   private measure(): void {

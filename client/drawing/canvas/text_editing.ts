@@ -18,7 +18,7 @@ import type { DrawingCanvasStore } from "../store/canvas_store.ts";
 import { diffItems } from "../store/item_diffs.ts";
 import { moveItems, removeItems } from "../store/item_operations.ts";
 import type { DrawingUndoRedoModule } from "../store/undo_redo.ts";
-import { CANVAS_CONTROL } from "./pointer_input.ts";
+import { CANVAS_CONTROL, isOnCanvasControl } from "./pointer_input.ts";
 
 /** Above and below the words in a shape, together. */
 const SHAPE_PADDING = 16;
@@ -68,7 +68,7 @@ export class TextEditing {
 
   /** With all of its text selected, or the caret where the pointer is. Answers whether the item takes text. */
   edit(item: DrawingItem, at?: DCClientPoint): boolean {
-    const { layers, store, isMindMapLine } = this.options;
+    const { canvas, layers, store, isMindMapLine } = this.options;
     if (!takesText(item) || isMindMapLine(item._id)) return false;
     this.finish();
     store.selectItems([item._id]);
@@ -98,6 +98,9 @@ export class TextEditing {
       (key === "Escape" || (item.type === "mindmap" && !shiftKey && (key === "Enter" || key === "Tab")));
     const onKeyDown = (event: KeyboardEvent) => (isEnd(event) ? this.leave(event) : this.format(event));
     element.addEventListener("keydown", onKeyDown, { signal, capture: true });
+    // Behind the tap of a finger, the browser sends a press of the mouse, which would take the caret out of the new text again.
+    const keepCaret = (event: MouseEvent) => isOnCanvasControl(event) || event.preventDefault();
+    canvas.addEventListener("mousedown", keepCaret, { signal });
     this.edited = { before: item, editor, element, listening };
     this.editedId.set(item._id);
     const length = RichTextStore.length(text);

@@ -251,7 +251,7 @@ export class DrawingTextMode implements DrawingCanvasMode {
       this.press = undefined;
       this.pressed = undefined;
       // Whoever wrote until now has only left the words.
-      if (!words && hasEndedWriting()) return;
+      if (!words && hasEndedWriting() && !selectionMode.isOnHandle(press)) return;
       this.isSelecting = true;
       selectionMode.onPointerDown(press, words);
     }

@@ -45,6 +45,8 @@ export interface SelectionOptions extends ToolContext {
 const DRAG_FROM = 4;
 const SNAP_PIXELS = 8;
 const REACH_PIXELS = 6;
+/** As in `drawing.css`, for a text in which somebody writes. */
+const WORDS_REACH_PIXELS = 12;
 const LEAST_BAND_PIXELS = 10;
 const TURN_STEP = Math.PI / 12;
 const DOUBLE_CLICK_MS = 500;
@@ -245,7 +247,21 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
 
   /** The topmost words there, whatever else lies over them. */
   getWordsAtPoint(point: Point): DrawingItem | undefined {
-    return this.itemsAround(point).find((item) => hasWords(item) && isPointOn(item, point, this.reach));
+    const isThere = (item: DrawingItem) => isPointOn(item, point, this.reach) && this.isNearWords(item, point);
+    return this.itemsAround(point).find((item) => hasWords(item) && isThere(item));
+  }
+
+  /** A text is wider than what is written in it, and the next one may begin there. In a mind map one sees all of it. */
+  private isNearWords({ _id, type }: DrawingItem, point: Point): boolean {
+    const { layers, zoomModule } = this.options;
+    const view = layers.viewOf(_id);
+    if (type !== "text" || !view || view.element.dataset.mindMapLevel) return true;
+    const words = document.createRange();
+    words.selectNodeContents(view.text);
+    const { left, right, top, bottom } = words.getBoundingClientRect();
+    const { clientX: x, clientY: y } = zoomModule.workspaceToClientPoint(point);
+    const near = WORDS_REACH_PIXELS;
+    return x >= left - near && x <= right + near && y >= top - near && y <= bottom + near;
   }
 
   private get reach(): number {
