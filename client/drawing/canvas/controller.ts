@@ -171,6 +171,7 @@ export class DrawingCanvasController implements PageCanvas {
     for (const layer of [this.underlay, this.overlay]) layer.className = "absolute left-0 top-0 origin-top-left";
     element.classList.add("drawing-canvas");
     element.classList.toggle("is-endless", bounds.type === "infinite");
+    element.classList.toggle("is-on-picture", options.isOnPicture === true);
     element.append(this.pagesView.element, this.underlay, this.layers.element, this.inkOverlay.element, this.overlay);
 
     this.selectionView = new SelectionView(zoomModule);
