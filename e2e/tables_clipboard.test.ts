@@ -80,6 +80,8 @@ test("the right button copies cells and selected words, and cut cells go where i
   await cell(6).click();
   await chooseAt(6, "Paste");
   await shown("Name|Column 1|Column 2", "||big words", "|big|", "big words*||");
+  await press(page, "!");
+  await shown("Name|Column 1|Column 2", "||big words", "|big|", "big words!*||");
 });
 
 test("the card of a cloze goes along with its cell", async () => {

@@ -160,12 +160,18 @@ export class TableClipboard {
     const copied = copiedCellsIn(paste);
     const ofPage = copied ? undefined : cellsOfPage(paste);
     const isBlock = copied ? copied.cells.flat().length > 1 : holdsCells(paste, ofPage);
-    // Among words it would be a copy. An empty cell has room for the one that was cut.
-    const hasRoomForCut = copied?.cutId !== undefined && this.block.outline.focus.editor?.core.length === 0;
+    // Among words it would be a copy. An empty cell has room for the one that was cut, but not above lines: it would replace them.
+    const isEmpty = this.block.outline.focus.editor?.core.length === 0 && !this.block.notes.listAt(place);
+    const hasRoomForCut = copied?.cutId !== undefined && isEmpty;
     if (!isBlock && !hasRoomForCut) return false;
     this.block.select(place);
     const cells = copied?.cells ?? ofPage ?? cellsOfText(paste.text);
-    void this.paste(cells, waitingCut.find(paste.entries), copied?.tableId);
+    const cut = waitingCut.find(paste.entries);
+    void holdingKeys(async () => {
+      await this.pasteCells(cells, cut, copied?.tableId);
+      // The next letter goes on behind it, and doesn't take its place.
+      if (!isBlock) this.block.type(place);
+    });
     return true;
   }
 

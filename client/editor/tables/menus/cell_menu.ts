@@ -22,8 +22,10 @@ export async function showCellMenu(block: TableBlock, place: CellPlace, anchor: 
     later(() =>
       doInTurn(() => {
         // A caret without selected words means its cell.
-        if (block.focus?.isTyping && getSelection()?.isCollapsed) block.select(block.focus.place);
+        const caret = block.focus?.isTyping && getSelection()?.isCollapsed ? block.focus.place : undefined;
+        if (caret) block.select(caret);
         document.execCommand(command);
+        if (caret && command === "copy") block.type(caret);
       }),
     );
   const paste = later(() => void holdingKeys(async () => pressInTurn([await readClipboard()])));
