@@ -258,7 +258,10 @@ test("the first head of a grid is no row that could get a tag, and a picture can
 test("copied cells become a table among lines, with their pictures and links", async () => {
   await press(page, "Escape", "ArrowRight", "see [[Heads");
   await page.getByRole("option", { name: "Heads" }).first().waitFor();
-  await press(page, "Enter", "Escape", "Control+a", "Control+a", "Control+c");
+  await press(page, "Enter", "Escape", "Control+a", "Control+a");
+  // Other programs get nothing of a picture that may be cut off or painted over.
+  expect((await copy())["text/html"]).not.toContain("url");
+  await press(page, "Control+c");
   await writeDocument(page, "Heads again", "");
   await press(page, "Control+v");
   const table = page.locator(".outline-table");

@@ -2,7 +2,6 @@ import { dequal } from "dequal";
 import { copiedNoteId, copiedTagId, copiedZibId } from "#client/editor/clipboard/copied_note.ts";
 import { originOf } from "#client/editor/clipboard/foreign_lines.ts";
 import { cellsOfHtml, markCopiedTable } from "#client/editor/clipboard/html/html_tables.ts";
-import { parsePage } from "#client/editor/clipboard/html/inert_page.ts";
 import { settleText } from "#client/editor/clipboard/line_writing.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { readPaste, richTextToClipboardHtml } from "#client/editor/line/input/clipboard.ts";
@@ -55,8 +54,11 @@ const { GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
 
 /** The whole cells, for other tables of this application. */
 const CELLS_TYPE = "application/x-kessaro-cells";
-/** The same in their HTML: a page that reads the clipboard by itself gets no other types. */
-const CELLS_ATTRIBUTE = "data-kessaro-cells";
+/**
+ * A page that reads the clipboard by itself gets no other types than text and HTML, and finds them here, by the id in that. The HTML
+ * goes to other programs: the cells may hold more than one sees of them, such as what was cut off from a picture.
+ */
+let lastCopied: { id: string; cells: string } | undefined;
 
 interface CopiedCell extends CellPlace {
   text: RichText;
@@ -215,13 +217,9 @@ export class TableClipboard {
     const html = isOneDay
       ? richTextToClipboardHtml(notes.textOf(places[0]![0]!), undefined, [text])
       : htmlOfCells(texts);
-    const ownCells = JSON.stringify(copied);
-    const attribute = `${CELLS_ATTRIBUTE}="${ownCells.replaceAll("&", "&amp;").replaceAll('"', "&quot;")}"`;
-    data.setData(
-      "text/html",
-      html.replace(/^<\w+/, (tag) => `${tag} ${attribute}`),
-    );
-    data.setData(CELLS_TYPE, ownCells);
+    lastCopied = { id: copied.cutId ?? crypto.randomUUID(), cells: JSON.stringify(copied) };
+    data.setData("text/html", html.replace(/^<\w+/, `$& data-kessaro-cells="${lastCopied.id}"`));
+    data.setData(CELLS_TYPE, lastCopied.cells);
     // Among lines they become a table, with all that other programs get as words.
     const table = places.map((row) => ({ cells: row.map((each) => withStrokes(this.textAt(each), owner)) }));
     const lines = [{ key: [], kind: { table }, children: [] }];
@@ -457,9 +455,7 @@ export async function readClipboard(): Promise<DataTransfer> {
       else if (type.startsWith("image/")) data.items.add(new File([content], "image.png", { type }));
     }
   }
-  const html = data.getData("text/html");
-  const holder = html.includes(CELLS_ATTRIBUTE) ? parsePage(html).querySelector(`[${CELLS_ATTRIBUTE}]`) : null;
-  if (holder) data.setData(CELLS_TYPE, holder.getAttribute(CELLS_ATTRIBUTE)!);
+  if (lastCopied && data.getData("text/html").includes(lastCopied.id)) data.setData(CELLS_TYPE, lastCopied.cells);
   return data;
 }
 
