@@ -266,6 +266,7 @@ test("copied cells become a table among lines, with their pictures and links", a
   await press(page, "Control+v");
   const table = page.locator(".outline-table");
   await table.locator(".reference", { hasText: "Heads" }).waitFor();
+  await table.locator(".outline-table-header img").waitFor();
   await expect.poll(() => table.locator("img").count()).toBe(1);
 });
 

@@ -221,7 +221,10 @@ export class TableClipboard {
     data.setData("text/html", html.replace(/^<\w+/, `$& data-kessaro-cells="${lastCopied.id}"`));
     data.setData(CELLS_TYPE, lastCopied.cells);
     // Among lines they become a table, with all that other programs get as words.
-    const table = places.map((row) => ({ cells: row.map((each) => withStrokes(this.textAt(each), owner)) }));
+    const table = places.map((row) => ({
+      isHeader: row[0]!.rowId === notes.data!.tag._id,
+      cells: row.map((each) => withStrokes(this.textAt(each), owner)),
+    }));
     const lines = [{ key: [], kind: { table }, children: [] }];
     data.setData(COPIED_TABLE, JSON.stringify({ lines: [lines], origin: originOf(lines, owner) }));
   }
