@@ -399,7 +399,8 @@ export class TableBlock implements OutlineBlock {
     const { focus, notes, view } = this;
     const { grid } = notes;
     this.bar.showSelection();
-    view.addRow.classList.toggle("is-next", focus?.goesOnBelow === true);
+    const isLast = focus?.place.rowId === grid.rows.at(-1);
+    view.addRow.classList.toggle("is-next", isLast && focus?.goesOnBelow === true);
     const isThere = focus && grid.rows.includes(focus.place.rowId) && grid.columns.includes(focus.place.columnId);
     if (!focus || !isThere) {
       this.keys.way.come(undefined);

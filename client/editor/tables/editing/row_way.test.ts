@@ -16,7 +16,8 @@ const nameOf = (lead: Lead | undefined) => {
 
 /**
  * Where the last of these steps leads in a table with the columns a, b and c, of names, numbers and this kind. A step is a cell that
- * is clicked, such as "c2", a word that is written ("=word"), a key on a selected cell, or "End": Enter behind a value.
+ * is clicked, such as "c2", a word that is written ("=word"), a key on a selected cell, "End": Enter behind a value, or "+1": the
+ * first row was just added.
  */
 function follow(kind: FieldType, cells: string, steps: string): string {
   const types: Readonly<Record<string, FieldType>> = { a: TITLE, b: NUMBER, c: kind };
@@ -39,6 +40,7 @@ function follow(kind: FieldType, cells: string, steps: string): string {
   let lead: Lead | undefined;
   for (const step of steps.split(" ")) {
     if (step[0] === "=") texts.set(keyOfPlace(place), step === "=" ? [] : [step.slice(1)]);
+    else if (step[0] === "+") way.noteNewRow(step[1]!);
     else if (step === "Blank") way.noteTick(place);
     else if (step === "Column") way.come(undefined);
     else {
@@ -76,6 +78,9 @@ test.each([
   ["behind other last values, with the next one", TEXT, "ann - -", "b1 =1 End", "b1, goes on below"],
   ["where the row was begun", TEXT, "ann - -", "b1 =1 Tab =x End Enter", "new row in b"],
   ["and none behind a last cell that is empty", TEXT, "- - -", "b1 End", "b1"],
+
+  ["behind a row that was added above others", TEXT, "- - - / bob 2 y", "+1 a1 =ann Tab =1 End", "b1, goes on below"],
+  ["until one has left it", TEXT, "- - - / bob 2 y", "+1 a1 =ann a2 a1 End", "a2"],
 
   ["a box that is ticked by a blank is done", CHECKBOX, "ann 1 - / bob 2 -", "c1 Blank Enter", "c2"],
   ["but not when one comes back to it", CHECKBOX, "ann 1 - / bob 2 -", "c1 Blank c2 c1 Enter", "open"],

@@ -29,11 +29,14 @@ interface Way {
  */
 export class RowWay {
   private way: Way | undefined;
+  /** The row that was just added, until the user leaves it. */
+  private newRowId: string | undefined;
 
   constructor(private readonly notes: Pick<TableNotes, "grid" | "hasCellsOf" | "isFree" | "textOf" | "typeOf">) {}
 
   /** Tell it of each cell where the user is, and of none while a whole column is selected. */
   come(place: CellPlace | undefined): void {
+    if (place?.rowId !== this.newRowId) this.newRowId = undefined;
     if (!place) this.way = undefined;
     else if (!this.at(place)) this.way = this.begin(place);
     else this.way!.found ??= this.read(place);
@@ -42,6 +45,11 @@ export class RowWay {
   /** In which the row below begins. */
   columnBegun(place: CellPlace): string {
     return this.at(place)?.begun ?? place.columnId;
+  }
+
+  /** Tell it before the user comes there. */
+  noteNewRow(rowId: string): void {
+    this.newRowId = rowId;
   }
 
   noteTick(place: CellPlace): void {
@@ -85,13 +93,16 @@ export class RowWay {
     const below = stepFrom(grid, place, 1, 0);
     if (below) {
       const next = { ...below, columnId: begun };
+      if (notes.isFree(next)) return { to: next };
       // Who fills in a column beside names that are there goes on in it, and who corrects several values of each row in the first of them.
       const corrected = { ...below, columnId: this.firstOf(place.columnId, this.at(place)?.written)! };
-      return { to: notes.isFree(next) ? next : corrected };
+      // Who has just added this row goes on with another one, and must not write over what was there.
+      if (place.rowId !== this.newRowId) return { to: corrected };
     }
     if (!isFilled && !this.at(place)?.isByTab) return { to: place };
-    // The next name would take the place of the last one. Who has filled another column to its end wants no more rows.
-    return begun === grid.columns[0] ? { newRowIn: begun } : { to: place, goesOnBelow: true };
+    // The next name would take the place of the last one. Who has filled another column to its end wants no more rows, nor does
+    // who has added a single one between others.
+    return !below && begun === grid.columns[0] ? { newRowIn: begun } : { to: place, goesOnBelow: true };
   }
 
   /** Nothing is left to do in the selected cell: Enter would change its value, or ask for one that somebody leaves for later. */

@@ -169,6 +169,7 @@ export class TableEdits {
         const [row] = (await this.write("addTableRow", (table) => this.addMatchingRows(table, index))) ?? [];
         if (!row) return;
         block.notes.noteNewRow(row._id);
+        block.keys.way.noteNewRow(row._id);
         block.select({ rowId: row._id, columnId: columnId ?? block.notes.grid.columns[0]! });
       } finally {
         release?.();

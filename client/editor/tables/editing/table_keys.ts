@@ -143,7 +143,7 @@ export class TableKeys {
     const { block } = this;
     // An accent can't be held until the row is there. It must not come into this text.
     block.select(place);
-    void block.edits.addRow(block.notes.rows.length, inColumn);
+    void block.edits.addRow(block.notes.rows.indexOf(place.rowId) + 1, inColumn);
   }
 
   /** The letter itself is typed by the browser, into the cell that has the caret by then. */
