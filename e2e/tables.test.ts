@@ -301,6 +301,19 @@ test("values are chosen where their note stands, and stand there as their column
     .toEqual(["below the lamp"]);
 });
 
+test("a sound comes behind the name that was typed for it", async () => {
+  await beginTable("Calls");
+  await press(page, "Tab", "wren", "Escape");
+  await page.getByText("Column 1").click();
+  await choose("Type", "Audio");
+  const cell = page.locator(".outline-table-body .outline-table-cell").nth(1);
+  await cell.click();
+  const sound = { name: "wren.mp3", mimeType: "audio/mpeg", buffer: Buffer.from("a song") };
+  await page.locator("input[type=file]").setInputFiles(sound);
+  await cell.locator(".line-audio").waitFor();
+  expect(await cell.textContent()).toContain("wren");
+});
+
 test("undo takes back on screen what a menu has changed about a column", async () => {
   await beginTable("Undone");
   const heads = () => page.locator(".outline-table-header-cell").allTextContents();

@@ -4,7 +4,7 @@ import { keepImageFiles } from "#client/editor/images/image_files.ts";
 import { askForImages } from "#client/editor/images/image_question.tsx";
 import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import { dayOfDailyDocument, getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
-import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
+import { createRichTextWithSingleReference, isRichTextAudioItem } from "#client/model/rich_text/elements.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/zib_references.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
@@ -101,9 +101,12 @@ async function chooseSound(cells: ChosenCells, places: readonly CellPlace[]): Pr
   if (!row) return;
   const lineToRecordIn = async () =>
     (await cells.change("chooseSound", () => row.getOrCreateSlotChildAsync(columnId)))?._id;
+  const besidesSounds = (place: CellPlace) => cells.textOf(place).filter((item) => !isRichTextAudioItem(item));
   const write = (url: string) =>
     cells.change("addSound", () =>
-      cells.write(places.map((place) => ({ ...place, text: [{ i: RichTextElementKind.AUDIO, url }] }))),
+      cells.write(
+        places.map((place) => ({ ...place, text: [...besidesSounds(place), { i: RichTextElementKind.AUDIO, url }] })),
+      ),
     );
   await soundQuestion().ask({ lineToRecordIn, knowledgeBaseId: row.owner, onSound: write });
 }
