@@ -13,7 +13,7 @@ import { dragCorner } from "./corner_drag.ts";
 const NOT_CELLS =
   ".outline-table-bar, .outline-table-add-row, .outline-table-add-column, .outline-table-corner, .outline-table-list";
 
-const HAS_OWN_MENU = ".outline-table-text .line-image, .outline-table-list :is(.line-image, .reference)";
+const HAS_OWN_MENU = ".outline-table-text .line-image, .outline-table-list :is(.is-selected, .line-image, .reference)";
 
 /** What a press in a table begins: a caret, a selection of cells, or a drag of a row, a column or an edge. */
 export class TablePointer {
