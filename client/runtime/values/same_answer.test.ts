@@ -67,4 +67,12 @@ test.each<[right: string, given: string, isSame: boolean]>([
   ["n!", "n", false],
   ["《红楼梦》", "红楼梦", true],
   ["el año", "el ano", false],
+  ["population mean μ (mu)", "population mean μ", true],
+  ["٩٠°", "٩٠", true],
+  ["10 kΩ", "10 kohm", true],
+  ["Ohm's law", "ohms law", true],
+  [String.raw`\cos\varphi = \frac{P}{S}`, "cos φ = P/S", true],
+  [String.raw`P_1 = I^2 \cdot R`, "P1=I²*R", true],
+  [String.raw`\mu_0`, "μ0", true],
+  ["1 MΩ", "1 mΩ", false],
 ])("%s: %s", (right, given, isSame) => expect(isSameAnswer(right, given)).toBe(isSame));

@@ -6,21 +6,55 @@ import { foldLetters, foldTypedSigns } from "./remove_diacritics.ts";
  * that only one side has may be missing beside a word, but not beside numbers and short symbols: "T cell" is "T-cell", "15" isn't "1.5".
  */
 export function isSameAnswer(correct: string, typed: string): boolean {
-  // Only beside that letter is "mu" its name, and no syllable.
-  const hasMu = /μ/iu.test(correct + typed);
-  const [right, answer] = [correct, typed].map((text) =>
-    hasMu ? text.replace(/(?<!\p{L})mu(?!\p{L})/giu, "μ") : text,
-  );
-  const given = plainForm(answer!);
-  const texts = [right!, right!.replace(ornaments, "")].flatMap((text) => [text, text.replace(addition, "")]);
-  return given !== "" && texts.some((text) => agree(plainForm(text), given));
+  if (hasOtherPrefix(correct, typed)) return false;
+  // Only beside these letters are "mu" and "ohm" their names, and no syllables or words.
+  const both = (correct + typed).normalize();
+  const [hasMu, hasOhm] = [/μ/iu.test(both), both.includes("Ω")];
+  const formOf = (text: string) => {
+    const withMu = hasMu ? text.replace(/(?<!\p{L})mu(?!\p{L})/giu, "μ") : text;
+    return plainForm(hasOhm ? withMu.replace(/ohms?(?!\p{L})/giu, "Ω") : withMu);
+  };
+  const given = formOf(typed);
+  const texts = [correct, correct.replace(ornaments, ""), withPlainFormulas(correct)].flatMap((text) => [
+    text,
+    text.replace(addition, ""),
+  ]);
+  return given !== "" && texts.some((text) => agree(formOf(text), given));
 }
+
+/** "1 MΩ" isn't "1 mΩ", but "5 ML" can only be "5 mL". Who types nothing but small letters means any. */
+export function hasOtherPrefix(correct: string, typed: string): boolean {
+  const [wanted, given] = [correct, typed].map((text) => megaOrMilli.exec(text.normalize())?.[0]);
+  return wanted !== undefined && given !== undefined && wanted !== given;
+}
+
+const megaOrMilli = /(?<=\d\s*)(?:[mM](?=[AFHJNPVWΩ]|Ohm)|M(?=ohm))/u;
 
 /** "perro 🐶" and "Aspirin®" */
 const ornaments = /[©®™]|\p{Emoji_Presentation}|\u200d|[^\d#*]\ufe0f/gu;
 
 /** "ATP (adenosine triphosphate)", but "iron (III)" isn't "iron". */
 const addition = /(?<=\S)(?:\s+\(|（)(?![ivx]+[)）])[^()（）]{2,}[)）]\s*$/i;
+
+/** What people see of a formula, of which there is the source here. Other commands stay: a backslash may stand in a path. */
+function withPlainFormulas(text: string): string {
+  return text
+    .replace(/\\(?:text|mathrm)\{([^{}]*)\}/g, "$1")
+    .replace(/\\([a-z]+)/gi, plainCommand)
+    .replace(/(?<=sqrt |[_^])\{([^{}]*)\}/g, "$1")
+    .replace(/\\[dt]?frac\{([^{}]*)\}\{([^{}]*)\}/g, "$1/$2");
+}
+
+function plainCommand(command: string, written: string): string {
+  const name = written.replace(/^var/, "").toLowerCase();
+  const isSaid = typedSigns.has(name) || namesInFormulas.has(name);
+  return signsInFormulas.get(written) ?? (isSaid ? ` ${name} ` : command);
+}
+
+const signsInFormulas = new Map(Object.entries({ cdot: "*", times: "*", pm: "±", leq: "≤", geq: "≥" }));
+
+/** Beside those of Greek letters that are read below. */
+const namesInFormulas: ReadonlySet<string> = new Set(["cos", "ln", "log", "mu", "pi", "sin", "tan"]);
 
 function agree(one: string, other: string): boolean {
   const [pieces, others] = [one, other].map((form) => form.split(/([\p{L}\p{M}\p{N}])/u));
@@ -55,7 +89,7 @@ function plainForm(text: string): string {
 }
 
 const missableSigns =
-  /(?<=[\p{L}\p{M}]{3}|\p{Lo})[\p{P}→]|(?<!^|[<=])[\p{P}→](?=[\p{L}\p{M}]{3}|\p{Lo})|(?<=\p{L}{2}|[α-ω])-(?=\d|\p{L}{2})|(?<=\d)-(?=\p{L}{2})|^['〜](?=\p{L}{3}|\p{Lo})|^-(?=\p{L}{3,}$)|(?<=.)\*(?= ?\p{L})|(?<=\p{L}\d*|^| )\^|[\p{Sc}§]|(?<=^|\d ?)°/gu;
+  /(?<=[\p{L}\p{M}]{3}|\p{Lo})[\p{P}→]|(?<!^|[<=])[\p{P}→](?=[\p{L}\p{M}]{3}|\p{Lo})|(?<=\p{L}{2}|[α-ω])-(?=\d|\p{L}{2})|(?<=\d)-(?=\p{L}{2})|^['〜](?=\p{L}{3}|\p{Lo})|^-(?=\p{L}{3,}$)|(?<=.)\*(?= ?\p{L})|(?<=\p{L}\d*|^| )\^|(?<=\p{L} ?)_(?=[\p{L}\d])|[\p{Sc}§]|(?<=^|\p{Nd} ?)°/gu;
 
 function withTypedSigns(text: string): string {
   const letters = text

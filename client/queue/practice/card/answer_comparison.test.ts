@@ -113,6 +113,7 @@ test.each([
   ["own DNA", "own DNA and ribosomes", "own DNA+ and ribosomes+"],
   ["", "Paris", "+Paris+"],
   ["Bxc3", "bxc3", "-B-+b+xc3"],
+  ["1 mΩ", "1 MΩ", "1 -m-+M+Ω"],
   ["mangé", "a mangé", "+a +mangé"],
 ])("the difference of %j to %j", (typed, correct, expected) => {
   const signs = { extra: "-", missing: "+" };

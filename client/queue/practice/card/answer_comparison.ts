@@ -1,7 +1,7 @@
 import { diffArrays } from "diff";
 import { editDistance } from "#client/runtime/values/edit_distance.ts";
 import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
-import { isSameAnswer } from "#client/runtime/values/same_answer.ts";
+import { hasOtherPrefix, isSameAnswer } from "#client/runtime/values/same_answer.ts";
 import type { Fuzziness } from "../../queue_settings.ts";
 
 /** How a typed answer compares. With "typos" it still counts as remembered. */
@@ -29,6 +29,7 @@ const smallFirstWord = /^[\s\p{P}]*(an?|to)\s+(?=\p{L}{2})/iu;
  * the like.
  */
 function differsInCapitals(typed: string, correct: string): boolean {
+  if (hasOtherPrefix(correct, typed)) return true;
   const [given, wanted] = [typed, correct].map((text) => text.normalize("NFKC"));
   if (!/\p{Lu}/u.test(given!) || longerWord.test(wanted!)) return false;
   const [letters, wantedLetters] = [given!, wanted!].map((text) => text.replace(/\P{L}+/gu, ""));
