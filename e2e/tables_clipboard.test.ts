@@ -259,8 +259,8 @@ test("copied cells become a table among lines, with their pictures and links", a
   await press(page, "Escape", "ArrowRight", "see [[Heads");
   await page.getByRole("option", { name: "Heads" }).first().waitFor();
   await press(page, "Enter", "Escape", "Control+a", "Control+a");
-  // Other programs get nothing of a picture that may be cut off or painted over.
-  expect((await copy())["text/html"]).not.toContain("url");
+  // Other programs get what one sees, and nothing of a picture that may be cut off or painted over.
+  await expect.poll(async () => (await copy())["text/html"]).toMatch(/^<table [\w-]+="[\w-]+"><tbody>.*see Heads/);
   await press(page, "Control+c");
   await writeDocument(page, "Heads again", "");
   await press(page, "Control+v");
