@@ -124,6 +124,53 @@ test("others get of a table what it shows: no rows that a filter leaves out, no 
   expect(kept["Club/Bob.md"]).toMatch(/Bob >> secret reason 1\n.*secret 1/s);
 });
 
+test("others get the rows that any table of their document shows, each with the columns of its own table", async () => {
+  const { createZib, flush, getZibCollection } = await openModel(server);
+  const { createBlankTable, createPropertyOfTag, createTableOfTag } = await import(
+    "#client/model/tables/new_tables.ts"
+  );
+  const { getTableData, loadTableData, rowsOfTable } = await import("#client/model/tables/table_data.ts");
+  const { forgetRemovedRows, orderRows, writeCells } = await import("#client/model/tables/row_writing.ts");
+  const { createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const owner = "userE";
+  const fleet = await createZib(owner, { key: ["Fleet"] });
+  await fleet.setIsDocument(true);
+  const open = await createBlankTable(fleet, 0, false);
+  await loadTableData(open);
+  const { tag, columns } = getTableData(open)!;
+  const [port, price] = [columns[1]!._id, columns[2]!._id];
+  const definition = await createPropertyOfTag(tag, { key: ["Why"] });
+  await definition.update({ [ZibFieldKeys.FIELD_TYPE]: FieldType.DEFINITION });
+  const rowIds = rowsOfTable(open);
+  const [ares, boreas, chimera] = await getZibCollection(owner).findManyAsync(rowIds);
+  for (const row of [ares!, boreas!, chimera!]) {
+    const texts = { [tag._id]: "Ship", [port]: "Riga", [price]: "9", [definition._id]: "named so" };
+    const cells = Object.entries(texts).map(([columnId, text]) => ({ rowId: row._id, columnId, text: [text] }));
+    await writeCells(open, cells);
+    await createChildZib(row, { key: ["leaks"] });
+  }
+  const history = await createChildZib(ares!, { key: ["History"], value: ["a Greek word"] });
+  await history.setIsDocument(true);
+  const done = await createTableOfTag(fleet, 1, tag);
+  await orderRows(done, [boreas!._id], [boreas!._id]);
+  // It stands in a row that is filtered out itself.
+  const inRow = await createTableOfTag(chimera!, 0, tag);
+  await orderRows(inRow, [chimera!._id], [chimera!._id]);
+  await forgetRemovedRows(open, [boreas!._id, chimera!._id], { areOnlyUntagged: true });
+  const hide = (ids: string[]) => ids.map((zibId) => ({ zibId, type: HideColumn.HIDE }));
+  await open.updateHiddenColumns(hide([price, definition._id]));
+  await done.updateHiddenColumns(hide([port, definition._id]));
+  await flush();
+
+  const { "Fleet.txt": _, ...files } = await exportAll(owner, { document: fleet });
+  expect(files).toEqual({
+    "Fleet/Ship.txt": "Column 1: Riga\nleaks\nHistory → a Greek word\n",
+    "Fleet/Ship/History.txt": "History → a Greek word\n",
+    "Fleet/Ship 2.txt": "Column 2: 9\nleaks\n",
+  });
+  expect(Object.keys(await exportAll(owner, { document: tag }))).toHaveLength(3);
+});
+
 async function exportAll(
   knowledgeBaseId: string,
   given: { document?: ZibObject; formatter?: TreeFormatter } = {},

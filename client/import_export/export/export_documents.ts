@@ -62,7 +62,7 @@ import {
   htmlFormatter,
   type TreeFormatter,
 } from "./tree_formatters.ts";
-import { nothingUnseen, type UnseenNotes, unseenInRows } from "./unseen_notes.ts";
+import { nothingUnseen, type UnseenNotes, unseenInAll, unseenInRows } from "./unseen_notes.ts";
 
 const { Columns, SingleColumn } = BuiltInPowerupCode;
 
@@ -218,9 +218,12 @@ async function collectRows(
     const document = table._id === tableAroundSent?._id ? sent : path.findLast(({ _id }) => found.has(_id));
     const tag = document && (await table.getTagForSearchPortalAsync());
     if (tag?.[ZibFieldKeys.PARENT] !== table._id || (await areAnyUnseen(path, unseenInTables))) continue;
-    await findRows(table, sent !== undefined);
-    await loadTableData(table);
-    const unseen = sent && unseenInRows(table, tag);
+    const seenTables = [...new Set([table, ...(sent ? await tablesInFiles(tag, paths, found) : [])])];
+    for (const each of seenTables) {
+      await findRows(each, sent !== undefined);
+      await loadTableData(each);
+    }
+    const unseen = sent && unseenInAll(seenTables.map((each) => unseenInRows(each, tag)));
     if (unseen) unseenInTables.push(unseen);
     const columns = (table.isTableView() && getTableData(table)?.visible) || [tag];
     const columnIds = new Set(columns.map(({ _id }) => _id));
@@ -233,6 +236,29 @@ async function collectRows(
       if (saysMore) await collect(row, { found, folderId: document!._id, unseen });
     }
   }
+}
+
+/**
+ * The tables of a tag among the lines of the documents: a row that one of them leaves out may stand in the next. Not those in rows,
+ * which may be filtered out themselves. Lists say all that they show of a row in their own lines.
+ */
+async function tablesInFiles(
+  tag: ZibObject,
+  paths: readonly ZibObject[][],
+  found: ReadonlyMap<string, FoundDocument>,
+): Promise<ZibObject[]> {
+  const tableIds = new Set(paths.map((path) => path.at(-1)!._id));
+  const tables: ZibObject[] = [];
+  for (const path of paths) {
+    const table = path.at(-1)!;
+    const at = path.findLastIndex(({ _id }) => found.has(_id));
+    const isInRow = path.slice(at, -1).some(({ _id }) => tableIds.has(_id));
+    if (at < 0 || isInRow || !table.isTableView()) continue;
+    const { unseen = nothingUnseen } = found.get(path[at]!._id)!;
+    const isOfTag = (await table.getTagForSearchPortalAsync())?._id === tag._id;
+    if (isOfTag && !(await areAnyUnseen(path.slice(at + 1), [unseen]))) tables.push(table);
+  }
+  return tables;
 }
 
 async function areAnyUnseen(path: readonly ZibObject[], unseenInTables: readonly UnseenNotes[]): Promise<boolean> {
@@ -425,7 +451,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
 async function ownLineOf(root: ZibObject, formatter: TreeFormatter, options: FormatOptions): Promise<ExportedLine[]> {
   await loadReferencedZibs(root.getText(), options.knowledgeBaseId);
   await options.places?.findIn(root.getText());
-  if (options.unseen?.hasDefinition) return [];
+  if (options.unseen?.hidesDefinitionOf?.(root)) return [];
   const { text, kind: { headingLevel, tags, ...kind } = {} } = await lineOf(root, [], formatter, options);
   return kind.todo || text.length > (root.key ?? []).length ? [{ text, kind, isPortal: false }] : [];
 }

@@ -6,8 +6,8 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 export interface UnseenNotes {
   /** Asked for each note within the document. */
   has(zib: ZibObject): boolean;
-  /** What stands behind the arrow of the document itself is in a hidden column. */
-  hasDefinition?: boolean;
+  /** Whether what stands behind the arrow of this document itself is in a hidden column. */
+  hidesDefinitionOf?(document: ZibObject): boolean;
 }
 
 export const nothingUnseen: UnseenNotes = { has: () => false };
@@ -23,7 +23,7 @@ export function unseenInRows(table: ZibObject, tag: ZibObject, isOnPageOfTag = f
   const rowIds = new Set(rowsOfTable(table));
   const hasDefinition = columns.some((column) => isDefinition(column) && hidden.has(column._id));
   return {
-    hasDefinition,
+    hidesDefinitionOf: ({ _id }) => hasDefinition && rowIds.has(_id),
     has(zib) {
       const column = zib.getSlotThisRepresents();
       // A row may have values of other tags, too. Only a list shows them.
@@ -33,6 +33,17 @@ export function unseenInRows(table: ZibObject, tag: ZibObject, isOnPageOfTag = f
       if (!isPart && !zib.typeParentsInclude(tag._id)) return false;
       // A file is called by the name of its row.
       return !rowIds.has(zib._id) || (hidden.has(tag._id) && !zib.isTextEmpty());
+    },
+  };
+}
+
+/** What none of several tables shows. A value is seen only in those that have its row, too. */
+export function unseenInAll(tables: readonly UnseenNotes[]): UnseenNotes {
+  return {
+    hidesDefinitionOf: (row) => tables.every((unseen) => unseen.has(row) || unseen.hidesDefinitionOf?.(row)),
+    has(zib) {
+      const row = zib.getSlotThisRepresents() && zib.parentZib();
+      return tables.every((unseen) => unseen.has(zib) || (row && unseen.has(row)));
     },
   };
 }
