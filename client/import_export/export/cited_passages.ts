@@ -1,3 +1,4 @@
+import { lineTextOf } from "#client/editor/line/line_text.ts";
 import { passages } from "#client/editor/references/needs.ts";
 import { createRichTextWithSingleReferenceFromId, textOfItem } from "#client/model/rich_text/elements.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
@@ -17,6 +18,7 @@ export async function withSources(zib: ZibObject, line: ExportedLine): Promise<R
     line.answerSign !== undefined ||
     line.kind?.isCardItem ||
     !!zib.value?.length ||
+    !!lineTextOf(line.text).value?.length ||
     RichTextStore.clozeIdentifiersInText(line.text).length > 0;
   const text: RichText[number][] = [];
   const cite = (source: RichText) => {

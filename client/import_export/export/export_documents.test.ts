@@ -6,10 +6,11 @@ import { pictureEditors } from "#client/editor/images/needs.ts";
 import { formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.ts";
 import { passages } from "#client/editor/references/needs.ts";
 import { searchEngine } from "#client/model/search_portals/needs.ts";
+import { makeSimpleTable } from "#client/model/tables/new_tables.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import {
   EmbeddedSearchKind,
   FieldLocation,
@@ -292,6 +293,9 @@ test("quotes say where they are from, and cards don't", async () => {
   // An article has no pages.
   citeBy();
   expect(await write("doc", textFormatter)).toContain("28 percent. (Keller 2019)\n");
+  const cells = [pinned("In a cell."), ["Pupils", { i: RichTextElementKind.CARD_DELIMITER }, ...pinned("28 percent")]];
+  await makeSimpleTable(await createChildZib(zib("doc")), [{ cells: cells as RichText[] }]);
+  expect(await write("doc", textFormatter)).toContain("In a cell. (Keller 2019) | Pupils → 28 percent \n");
   provide(passages, { open: async () => false, pinOf: () => undefined });
 });
 

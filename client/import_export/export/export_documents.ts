@@ -369,15 +369,18 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
       path.delete(zib._id);
       // Read back, its rows would be there twice.
       if (formatter.hasCards && (await standsInLines(zib, isLine))) return "";
+      const textOfCell = async (cell: RichText) => {
+        // Before anything is waited for: footnotes get their numbers in the order of the cells.
+        const text = withFootnotes(cell, formatter, options);
+        return withPictures(await withSources(zib, { text, isPortal: false }), options);
+      };
       const rows: RichText[][] = [];
       for (const cells of withLinkedRows(zib, withWordsOfOptions(zib, !options.unseen), hasFile)) {
         for (const cell of cells) {
           await loadReferencedZibs(cell, options.knowledgeBaseId);
           await options.places?.findIn(cell);
         }
-        rows.push(
-          await Promise.all(cells.map((cell) => withPictures(withFootnotes(cell, formatter, options), options))),
-        );
+        rows.push(await Promise.all(cells.map(textOfCell)));
       }
       if (rows.length === 0) return "";
       const name = zib === table ? [] : nameOfTable(zib, root._id);
