@@ -8,6 +8,7 @@ import { isObjectLike } from "#client/runtime/values/records.ts";
 import { isRichText } from "../line/input/foreign_text.ts";
 import { richTextOfLine } from "../line/line_text.ts";
 import type { LineText } from "../line/needs.ts";
+import { withNamedSources } from "../references/named_sources.ts";
 import { datesOfTask, readTask } from "./copied_settings.ts";
 import type { LineKind } from "./line_kind.ts";
 
@@ -130,8 +131,10 @@ export function rowsAsLines(line: CopiedLine): CopiedLine[] {
 }
 
 function tableToHtml(rows: readonly TableRowText[]): string {
-  const cellOf = (cell: string | RichText, name: string) =>
-    `<${name}>${RichTextStore.toHTML(typeof cell === "string" ? [cell] : cell).replaceAll("\n", "<br>")}</${name}>`;
+  const cellOf = (cell: string | RichText, name: string) => {
+    const text = withNamedSources(typeof cell === "string" ? [cell] : cell);
+    return `<${name}>${RichTextStore.toHTML(text).replaceAll("\n", "<br>")}</${name}>`;
+  };
   const shown = rows.map(({ isHeader, cells }) => cells.map((cell) => cellOf(cell, isHeader ? "th" : "td")).join(""));
   return `<table>${shown.map((cells) => `<tr>${cells}</tr>`).join("")}</table>`;
 }
@@ -140,7 +143,9 @@ function lineToHtml(line: CopiedLine): string {
   if (line.kind?.table) return tableToHtml(line.kind.table);
   const { headingLevel, isDivider, isQuote } = line.kind ?? {};
   if (isDivider) return "<hr>";
-  const text = todoSignOf(line) + RichTextStore.toHTML(shownText(line)) + datesOf(line);
+  const isCard = [line, ...line.children].some(({ kind }) => kind?.isCardItem);
+  const words = isCard ? shownText(line) : withNamedSources(shownText(line));
+  const text = todoSignOf(line) + RichTextStore.toHTML(words) + datesOf(line);
   const element = headingLevel ? `h${headingLevel}` : isQuote ? "blockquote" : undefined;
   return element ? `<${element}>${text}</${element}>` : text;
 }

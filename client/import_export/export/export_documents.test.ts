@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { linesToHtml, readLines } from "#client/editor/clipboard/copied_lines.ts";
+import { type CopiedLine, linesToHtml, readLines } from "#client/editor/clipboard/copied_lines.ts";
 import { applyLineKind } from "#client/editor/clipboard/line_writing.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { pictureEditors } from "#client/editor/images/needs.ts";
@@ -19,6 +19,7 @@ import {
   ZibType,
 } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { provide } from "#libs/shared/service.ts";
 import { docxFormatter } from "./docx_formatter.ts";
 import { formatZibTree } from "./export_documents.ts";
@@ -290,6 +291,10 @@ test("quotes say where they are from, and cards don't", async () => {
   );
   expect(await write("doc", textFormatter)).toContain("28 percent. (Keller 2019, Page 1)\n");
   expect(await write("Keller 2019", textFormatter)).toBe("Page 1\n    mark\n");
+  setCurrentKnowledgeBaseId(zib("doc").owner);
+  const copied = (line: Omit<CopiedLine, "children">) => linesToHtml([{ ...line, children: [] }]);
+  expect(copied({ key: [...pinned("28 percent.")] })).toBe("<ul><li>28 percent. (Keller 2019, Page 1)</li></ul>");
+  expect(copied({ key: ["Pupils"], value: [...pinned("28 percent")] })).not.toContain("Keller");
   // An article has no pages.
   citeBy();
   expect(await write("doc", textFormatter)).toContain("28 percent. (Keller 2019)\n");

@@ -87,7 +87,12 @@ provide(zibTexts, {
   },
   async load(ids, knowledgeBaseId) {
     const zibs = await getZibCollection(knowledgeBaseId).findManyAsync(ids);
-    await Promise.all(zibs.filter(mayStandForItsRow).map((zib) => zib.parentZibAsync()));
+    const passages = zibs.filter((zib) => zib.isSourceHighlight() || zib.hasPowerup(BuiltInPowerupCode.AudioHighlight));
+    await Promise.all([
+      ...zibs.filter(mayStandForItsRow).map((zib) => zib.parentZibAsync()),
+      // A copied quotation names its source, and can't wait for that.
+      ...passages.map((zib) => zib.zibsBeingReferencedInPowerupSlotsAsync()),
+    ]);
   },
 });
 

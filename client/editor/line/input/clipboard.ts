@@ -11,6 +11,7 @@ import {
 } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { withNamedSources } from "../../references/named_sources.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "../items/conversion.ts";
 import { isTextItem, isWithoutText, isWorkInProgress, type LinearItem, textItem } from "../items/items.ts";
 import { clozeAtSelection, clozeOf, isLink } from "../items/marks.ts";
@@ -57,7 +58,9 @@ function copySelection(line: LineEditor, event: ClipboardEvent, isCut = false): 
   const richText = withStrokes(selected, currentKnowledgeBaseId());
   event.clipboardData.setData("text/plain", textForOthers(richText, { latexDelimiters: true, pinsAsSeen: true }));
   const cutFrom = isCut ? line.inputs.place?.text?.noteId() : undefined;
-  event.clipboardData.setData("text/html", richTextToClipboardHtml(richText, cutFrom));
+  // Who selects the answer of a card alone has copied no delimiter.
+  const seen = line.core.delimiterPath < 0 ? withNamedSources(richText) : richText;
+  event.clipboardData.setData("text/html", richTextToClipboardHtml(richText, cutFrom, seen));
   copiedImages().copyAlong(event.clipboardData);
   event.preventDefault();
   event.stopPropagation();
