@@ -133,6 +133,13 @@ test.each([
     "\na) a\nb) b\nc\n  (isListItem) d\n    (isListItem) e\n    (isListItem) f\ng\n  I. h\n    (isListItem) i",
   ],
   [
+    "numbers to which a text refers, where the list here has letters, and clauses that were copied from the third on",
+    `<p style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>(1)</span>a</p><p style='mso-list:l0 level2 lfo1'><span style='mso-list:Ignore'>1.</span>b</p>
+    <p style='mso-list:l0 level2 lfo1'><span style='mso-list:Ignore'>2.</span>c as in No. 1</p><p>d</p><ol><li>e<ol><li>f</li></ol></li></ol><p>g</p>
+    <p style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>(3)</span>h</p><p style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>(4)</span>i</p>`,
+    "\n(isListItem) a\n  1. b\n  2. c as in No. 1\nd\n  (isListItem) e\n    (isListItem) f\ng\n  (3) h\n  (4) i",
+  ],
+  [
     "a list that was copied from its middle, and numbered paragraphs that a text parts",
     `<ol start="3"><li>a</li><li>b</li></ol><p>So:</p><p style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>1.</span>c</p><p>d</p>
     <p style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>2.</span>e</p>`,

@@ -1,4 +1,4 @@
-import { listMarkerPrefix } from "#client/model/rich_text/list_markers.ts";
+import { listMarkerKind, listMarkerPrefix } from "#client/model/rich_text/list_markers.ts";
 import type { CopiedLine } from "./copied_lines.ts";
 
 /** What stands before an entry of a list, for patterns. It has no groups of its own. */
@@ -11,11 +11,12 @@ const LAST_WRITTEN = 99;
  * To be called with all lines of a text, before `takeAnswersFromBelow`. `signs` are what stood before them as items of a list, such as
  * "3." and "+". Lists are counted anew here and show no other signs, so what a sign says beyond that comes back to the front of the
  * line's words, and a line with such a number is no list item. A list item without a sign is the next one, whatever its number.
+ * `areSeen`: the signs are those that a reader saw there, and not a way to write lists.
  */
 export function settleListSigns(
   lines: readonly CopiedLine[],
   signs: ReadonlyMap<CopiedLine, string>,
-  { goesOnWithList = false } = {},
+  { goesOnWithList = false, areSeen = false } = {},
 ): void {
   const levels = signs.size > 0 ? [{ level: lines, listDepth: 1 }] : [];
   for (let next = levels.pop(); next; next = levels.pop()) {
@@ -23,8 +24,11 @@ export function settleListSigns(
     const own = level.map((line) => signs.get(line) ?? (line.kind?.isListItem ? "" : undefined));
     const words = signsThatAreWords(own, goesOnWithList && level === lines);
     const keepsLetters = !showsLetters(own, listDepth);
+    // "No. 1" must not become an A. Where an item says no number, it has that of the list.
+    const keepsNumbers = areSeen && !own.includes("") && listMarkerKind(listDepth) !== "1";
+    const isKept = (sign: string) => (keepsLetters && letterSign.test(sign)) || (keepsNumbers && numberSign.test(sign));
     for (const [at, line] of level.entries()) {
-      if (own[at] && (words[at] || (keepsLetters && letterSign.test(own[at])))) putBack(own[at], line);
+      if (own[at] && (words[at] || isKept(own[at]))) putBack(own[at], line);
       if (line.children.length > 0)
         levels.push({ level: line.children, listDepth: line.kind?.isListItem ? listDepth + 1 : 1 });
     }
@@ -33,6 +37,8 @@ export function settleListSigns(
 
 /** Such as "b)", "(b)" and "IV." */
 const letterSign = /^\(?([a-z]+)[.)]$/i;
+/** Such as "3." and "(3)" */
+const numberSign = /^\(?(\d+)/;
 
 /** Whether lists have the same letters here. A motion speaks of its "b)", which must not become a 2. */
 function showsLetters(signs: readonly (string | undefined)[], listDepth: number): boolean {
@@ -69,11 +75,11 @@ export function withoutListSigns(rows: readonly string[]): string[] {
 function signsThatAreWords(signs: readonly (string | undefined)[], goesOnWithList = false): boolean[] {
   const isBalance = signs.includes("+") && signs.some((sign) => sign === "-" || sign === "–");
   const areWords = signs.map((sign) => isBalance && sign !== undefined && /^[-+–]$/.test(sign));
-  const isNumbered = (at: number) => /^(?:\d|$)/.test(signs[at] ?? "-");
+  const isNumbered = (at: number) => signs[at] === "" || numberSign.test(signs[at] ?? "");
   for (let from = 0; from < signs.length; from++) {
     let end = from;
     while (end < signs.length && isNumbered(end)) end++;
-    const numbers = signs.slice(from, end).map((sign) => Number.parseInt(sign!, 10));
+    const numbers = signs.slice(from, end).map((sign) => Number(numberSign.exec(sign!)?.[1]));
     const said = goesOnWithList && from === 0 ? numbers.findIndex((number) => !Number.isNaN(number)) : -1;
     if (!countUp(numbers, said < 0 ? 1 : numbers[said] - said)) areWords.fill(true, from, end);
     from = end;

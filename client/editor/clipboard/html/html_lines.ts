@@ -136,7 +136,7 @@ class HtmlReader {
 
   finish(): CopiedLine[] {
     this.endLine();
-    settleListSigns(this.nesting.lines, this.signs, this.options);
+    settleListSigns(this.nesting.lines, this.signs, { ...this.options, areSeen: true });
     this.all.forEach(takeAnswersFromBelow);
     for (const { number, next } of this.numbered) joinNumber(number, next);
     return this.nesting.lines;

@@ -73,7 +73,7 @@ export function listItemOf(element: HTMLElement, name: string): ListItem | undef
     const sign = [...element.querySelectorAll("span")].find(isListSign)?.textContent.trim();
     const depth = level ? Number(level) : Number.parseFloat(element.style.marginLeft);
     const isNumbered = numberOfItem.test(sign ?? "");
-    if (level || sign) return { depth, isNumbered, ...(/^(?:\d+|\(?[a-z]+)[.)]$/i.test(sign ?? "") && { sign }) };
+    if (level || sign) return { depth, isNumbered, ...(/^\(?(?:\d+|[a-z]+)[.)]$/i.test(sign ?? "") && { sign }) };
   }
   if (name !== "LI") return undefined;
   const indent = /\bql-indent-(\d)/.exec(element.className)?.[1];
