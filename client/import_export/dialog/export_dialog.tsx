@@ -22,10 +22,14 @@ export async function exportFromHere(document?: ZibObject): Promise<void> {
   openExportPopup(document ?? (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(documentOnScreen().id())));
 }
 
-/** `document`: the one that is open, which can be exported alone. */
-export function openExportPopup(document?: ZibObject, knowledgeBaseId = currentKnowledgeBaseId()): void {
-  setPopupContent(<ExportChoice document={document} knowledgeBaseId={knowledgeBaseId} />, {
-    title: translate("Export"),
+/** `document`: one that can be exported alone. `takesAll`: unless somebody chooses that, all notes are. */
+export function openExportPopup(
+  document?: ZibObject,
+  knowledgeBaseId = currentKnowledgeBaseId(),
+  takesAll = true,
+): void {
+  setPopupContent(<ExportChoice document={document} knowledgeBaseId={knowledgeBaseId} takesAll={takesAll} />, {
+    title: document ? translate("Export") : translate("Export all notes"),
     size: "content",
     width: 480,
     contentClassName: "pt-1 flex flex-col",
@@ -43,11 +47,12 @@ function reasonOf(error: unknown): string {
 interface ExportChoiceProps {
   document?: ZibObject;
   knowledgeBaseId: string;
+  takesAll: boolean;
 }
 
-function ExportChoice({ document, knowledgeBaseId }: ExportChoiceProps): ReactElement {
+function ExportChoice({ document, knowledgeBaseId, takesAll }: ExportChoiceProps): ReactElement {
   const [formatterName, setFormatterName] = useState<FormatterName>(FormatterName.JSON);
-  const [isWhole, setWhole] = useState(true);
+  const [isWhole, setWhole] = useState(takesAll);
   const [progress, setProgress] = useState<number>();
   // An export goes on when the popup is closed, and must not close the next one.
   const isOpen = useRef(false);

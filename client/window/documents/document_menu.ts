@@ -9,6 +9,7 @@ import { inBackground } from "#client/storage/documents/in_background.ts";
 import {
   AddDocumentIcon,
   CheckIcon,
+  DownloadIcon,
   LayersIcon,
   PaneAddRightIcon,
   PinIcon,
@@ -90,6 +91,14 @@ export function documentMenu(
       label: translate("Print"),
       artwork: PrinterIcon,
       action: () => print(zib),
+    },
+    {
+      label: translate("Export"),
+      artwork: DownloadIcon,
+      // There it would stand before the command for all notes.
+      hideInSlashMenu: true,
+      action: async () =>
+        (await import("#client/import_export/dialog/export_dialog.tsx")).openExportPopup(zib, zib.owner, false),
     },
     ...lockEntry(zib),
     ...positions,
