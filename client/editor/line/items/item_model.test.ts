@@ -192,6 +192,7 @@ test.each<[name: string, selection: [number, number], keys: string, after: RichT
   ["stay struck when somebody writes over them", [2, 3], "~cd", ["a ", struck("cd")]],
   ["end, too, when the format is switched off behind them", [2, 3], "~>~cd", ["a ", struck("b"), "cd"]],
   ["go on when it is switched on again", [2, 3], "~>~~cd", ["a ", struck("bcd")]],
+  ["are struck as long as it is switched on", [3, 3], "~cd", ["a b", struck("cd")]],
   ["that follow a cloze are no part of it", [0, 3], "{>~cd", [cloze("a b"), struck("cd")]],
 ])("struck words %s", (_, selection, keys, after) => {
   const editor = editorOf(["a b"], ...selection);

@@ -185,7 +185,6 @@ export const endingMarks: ReadonlySet<RichTextMark> = new Set([
   RichTextMark.CLOZE,
   RichTextMark.SUPERSCRIPT,
   RichTextMark.SUBSCRIPT,
-  RichTextMark.STRIKETHROUGH,
 ]);
 
 function withMark<Marked extends RichTextMarks | LinearItem>(
