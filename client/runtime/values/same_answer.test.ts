@@ -71,6 +71,7 @@ test.each<[right: string, given: string, isSame: boolean]>([
   ["٩٠°", "٩٠", true],
   ["10 kΩ", "10 kohm", true],
   ["Ohm's law", "ohms law", true],
+  ["Ohm's law (unit Ω)", "ohms law", true],
   [String.raw`\cos\varphi = \frac{P}{S}`, "cos φ = P/S", true],
   [String.raw`P_1 = I^2 \cdot R`, "P1=I²*R", true],
   [String.raw`\mu_0`, "μ0", true],

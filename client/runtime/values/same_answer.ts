@@ -12,7 +12,7 @@ export function isSameAnswer(correct: string, typed: string): boolean {
   const [hasMu, hasOhm] = [/μ/iu.test(both), both.includes("Ω")];
   const formOf = (text: string) => {
     const withMu = hasMu ? text.replace(/(?<!\p{L})mu(?!\p{L})/giu, "μ") : text;
-    return plainForm(hasOhm ? withMu.replace(/ohms?(?!\p{L})/giu, "Ω") : withMu);
+    return plainForm(hasOhm ? withMu.replace(/ohm(?:['’]?s)?(?!\p{L})/giu, "Ω") : withMu);
   };
   const given = formOf(typed);
   const texts = [correct, correct.replace(ornaments, ""), withPlainFormulas(correct)].flatMap((text) => [
