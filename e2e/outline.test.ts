@@ -68,7 +68,7 @@ test.each<[name: string, outline: string, clicked: string, keys: string[], after
     "Shift with arrows selects lines",
     "doc\n  a\n    a1\n  b\n  c",
     "a",
-    ["Shift+ArrowDown", "Shift+ArrowDown", "Shift+End"],
+    ["Shift+ArrowDown", "Shift+ArrowDown", "Shift+End", "Shift+ArrowLeft"],
     "[a]\n  [a1]\n[b]\nc",
   ],
   [

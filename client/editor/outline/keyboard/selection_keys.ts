@@ -17,7 +17,7 @@ export function handleSelectionKey(event: KeyboardEvent, outline: HierarchyEdito
   const [first, last] = isMod ? [tree.nodesAsList[1], tree.nodesAsList.at(-1)!] : [selected[0], selected.at(-1)!];
   if (isMod && event.key !== "Home" && event.key !== "End") return false;
   // Within words these select further. Lines are selected to their ends already, and are to stay so.
-  if (event.shiftKey && !isMod && ["Home", "End"].includes(event.key)) return true;
+  if (event.shiftKey && !isMod && /^(?:Home|End|Page(?:Up|Down)|Arrow(?:Left|Right))$/.test(event.key)) return true;
   // Portals and columns hold no caret themselves.
   const firstLine = first.nodeType === EditorNodeType.ZIB ? first : (focus.nextLine(first, 1) ?? tree.root);
   const leaveAtEnd = () => focus.focusNear(last.nodeType === EditorNodeType.ZIB ? last.row : tree.endRow(last) - 1);
