@@ -1,6 +1,6 @@
 /**
  * Stored in marks of rich text. A Zib's own highlight is stored as the name. How they look on screen stands in
- * `client/editor/line/view/line.css`.
+ * `client/editor/line/view/line.css`, and for words on a picture in `client/drawing/hosts/drawing.css`.
  */
 export type HighlightColor = 1 | 2 | 3 | 4 | 5 | 6 | 7 | 8 | 9;
 
