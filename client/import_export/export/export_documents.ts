@@ -44,6 +44,7 @@ import {
 import { SearchPortalQueryType, SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { groupedBy } from "#client/runtime/values/records.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
@@ -93,7 +94,12 @@ export async function exportDocuments(
     const unseen = sent && (await unseenOn(sent));
     for (const root of document ? [document] : await topLevelDocuments(knowledgeBaseId))
       await collect(root, { found, unseen });
-    await collectRows(knowledgeBaseId, found, sent);
+    let numKnown: number;
+    do {
+      numKnown = found.size;
+      await collectRows(knowledgeBaseId, found, sent);
+      // What others get of a row may be a page with a table, which shows further rows.
+    } while (sent && found.size > numKnown);
     const documents = [...found].map(([id, { title, folderId }]) => ({ id, title, folderId }));
     const paths = planExportFilePaths(documents, formatter.fileFormat);
     const mathMarkup = formatter.typesetsFormulas ? await loadMathMarkup() : undefined;
@@ -212,13 +218,20 @@ async function collectRows(
   const tableAroundSent = sent && (await tableOnPage(sent));
   const unseenInTables: UnseenNotes[] = [];
   const paths = await Promise.all([...tables].map((table) => table.getAncestorsAsync()));
+  // A document may have hundreds of tables.
+  const tagged = await Promise.all(
+    (sent ? paths : []).map(async (path) => ({ path, tag: await path.at(-1)!.getTagForSearchPortalAsync() })),
+  );
+  const taggedByTag = groupedBy(tagged, ({ tag }) => tag?._id);
+  const tableIds = new Set([...tables].map(({ _id }) => _id));
   // There may be tables in rows.
   for (const path of paths.sort((a, b) => a.length - b.length)) {
     const table = path.at(-1)!;
     const document = table._id === tableAroundSent?._id ? sent : path.findLast(({ _id }) => found.has(_id));
     const tag = document && (await table.getTagForSearchPortalAsync());
     if (tag?.[ZibFieldKeys.PARENT] !== table._id || (await areAnyUnseen(path, unseenInTables))) continue;
-    const seenTables = [...new Set([table, ...(sent ? await tablesInFiles(tag, paths, found) : [])])];
+    const pathsOfTag = taggedByTag.get(tag._id)?.map(({ path }) => path) ?? [];
+    const seenTables = [...new Set([table, ...(await tablesInFiles(pathsOfTag, tableIds, found))])];
     for (const each of seenTables) {
       await findRows(each, sent !== undefined);
       await loadTableData(each);
@@ -239,15 +252,14 @@ async function collectRows(
 }
 
 /**
- * The tables of a tag among the lines of the documents: a row that one of them leaves out may stand in the next. Not those in rows,
- * which may be filtered out themselves. Lists say all that they show of a row in their own lines.
+ * Of these tables of one tag, those among the lines of the documents: a row that one of them leaves out may stand in the next. Not those
+ * in rows, which may be filtered out themselves. Lists say all that they show of a row in their own lines.
  */
 async function tablesInFiles(
-  tag: ZibObject,
   paths: readonly ZibObject[][],
+  tableIds: ReadonlySet<string>,
   found: ReadonlyMap<string, FoundDocument>,
 ): Promise<ZibObject[]> {
-  const tableIds = new Set(paths.map((path) => path.at(-1)!._id));
   const tables: ZibObject[] = [];
   for (const path of paths) {
     const table = path.at(-1)!;
@@ -255,8 +267,7 @@ async function tablesInFiles(
     const isInRow = path.slice(at, -1).some(({ _id }) => tableIds.has(_id));
     if (at < 0 || isInRow || !table.isTableView()) continue;
     const { unseen = nothingUnseen } = found.get(path[at]!._id)!;
-    const isOfTag = (await table.getTagForSearchPortalAsync())?._id === tag._id;
-    if (isOfTag && !(await areAnyUnseen(path.slice(at + 1), [unseen]))) tables.push(table);
+    if (!(await areAnyUnseen(path.slice(at + 1), [unseen]))) tables.push(table);
   }
   return tables;
 }
