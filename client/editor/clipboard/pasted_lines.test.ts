@@ -91,7 +91,11 @@ test.each([
     [["So:", ["See chapter 2. Then go on", "Rest"]]],
   ],
   ["numbers that don't count up", "So:\n1. On 3. and 5. of May", [["So:", ["On 3. and 5. of May"]]]],
-  ["days", "1. Pack\n2. Ann on 3. and 4. of May\n3. Home", ["Pack", "Ann on 3. and 4. of May", "Home"]],
+  [
+    "days",
+    "1. Pack\n2. Ann on 3. and 4. of May, 8:00-09:00\n3. Home",
+    ["Pack", "Ann on 3. and 4. of May, 8:00-09:00", "Home"],
+  ],
   ["a game from an older book", "1. P-K4 P-K4 2. P-Q4 3.\nPxP", ["1. P-K4 P-K4 2. P-Q4 3.", "PxP"]],
   ["a list behind a game", "1. e4 e5 2. f4 d5 3. d4\n\n* a\n* b", [["1. e4 e5 2. f4 d5 3. d4", ["a", "b"]]]],
 ])("numbers within rows: %s", async (_, text, outline) => {

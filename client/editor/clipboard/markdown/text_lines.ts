@@ -175,7 +175,7 @@ function isLimitAt(at: number, rowAt: (at: number) => string): boolean {
 }
 
 /** "Nf3", "N-KB3" in older books, "O-O" */
-const squareOrCastling = /[a-h][1-8]|-[KQRBN]+[1-8]|[O0]-[O0]/;
+const squareOrCastling = /[a-h][1-8]|-[KQRBN]+[1-8]|\b(?:O-O|0-0)\b/;
 
 /**
  * A chess game counts its moves within its rows: "1. e4 e5 2. Nf3 Nc6 3. Bb5". What such a row begins with is no sign of a list,
