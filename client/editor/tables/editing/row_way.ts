@@ -62,6 +62,12 @@ export class RowWay {
     const { grid } = this.notes;
     const next = nextInOrder(grid, place, direction);
     if (!next) return direction > 0 ? { newRowIn: grid.columns[0]! } : undefined;
+    const leavesNewRow = direction > 0 && place.rowId === this.newRowId && next.rowId !== place.rowId;
+    if (leavesNewRow && !this.notes.isFree(next)) {
+      // The next name would take the place of one that was there. Who presses Tab once more goes there.
+      this.newRowId = undefined;
+      return { to: place, goesOnBelow: true };
+    }
     const way = this.at(place);
     if (way && next.rowId === place.rowId) {
       const { content, entry } = this.kindOf(place);
