@@ -530,7 +530,9 @@ test("right after a start, a table is copied with the days that nobody has looke
 test("a column that is longer than a full table shows is not pasted: the rest would stand beside no names", async () => {
   await beginTable("Stock");
   const column = (word: string) => Array.from({ length: 3001 }, (_, i) => `${word} ${i}`).join("\n");
+  const leaveText = () => page.locator(".outline-table-text:focus").waitFor({ state: "detached" });
   await press(page, "Escape");
+  await leaveText();
   await paste(page, { "text/plain": column("item") });
   await page.locator(".outline-table-cell.is-active", { hasText: "item 3000" }).waitFor();
   await press(page, "Control+ArrowUp");
@@ -538,6 +540,7 @@ test("a column that is longer than a full table shows is not pasted: the rest wo
   await reload(page);
   await page.locator(".outline-table-cell", { hasText: "item 0" }).click();
   await press(page, "Escape", "ArrowRight");
+  await leaveText();
   await paste(page, { "text/plain": column("price") });
   await page.getByText("Nothing was pasted").waitFor();
   expect((await cells())[1]).toBe("item 0|*|");
