@@ -96,7 +96,12 @@ test.each([
     "1. Pack\n2. Ann on 3. and 4. of May, 8:00-09:00\n3. Home",
     ["Pack", "Ann on 3. and 4. of May, 8:00-09:00", "Home"],
   ],
-  ["a game from an older book", "1. P-K4 P-K4 2. P-Q4 3.\nPxP", ["1. P-K4 P-K4 2. P-Q4 3.", "PxP"]],
+  ["a game from an older book", "1. P-K4 P-K4 2. P-Q4 3.\nPxP 4. QxP", ["1. P-K4 P-K4 2. P-Q4 3.", "PxP 4. QxP"]],
+  [
+    "its last rows",
+    "4. QxB QxP 5. RxR 6. BxP\n7. PxB KxP 8. QxB 9. PxP",
+    ["4. QxB QxP 5. RxR 6. BxP", "7. PxB KxP 8. QxB 9. PxP"],
+  ],
   ["a list behind a game", "1. e4 e5 2. f4 d5 3. d4\n\n* a\n* b", [["1. e4 e5 2. f4 d5 3. d4", ["a", "b"]]]],
 ])("numbers within rows: %s", async (_, text, outline) => {
   expect(outlineOf(await linesOfPaste(asText(text)))).toEqual(outline);

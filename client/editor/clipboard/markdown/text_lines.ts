@@ -174,8 +174,8 @@ function isLimitAt(at: number, rowAt: (at: number) => string): boolean {
   return !quoteSign.test(rowAt(next)) && (rowAt(at - 1) !== "" || rowAt(at + 1) !== "");
 }
 
-/** "Nf3", "N-KB3" in older books, "O-O" */
-const squareOrCastling = /[a-h][1-8]|-[KQRBN]+[1-8]|\b(?:O-O|0-0)\b/;
+/** "Nf3", "N-KB3" and "QxP" in older books, "O-O" */
+const chessMove = /[a-h][1-8]|-[KQRBN]+[1-8]|[KQRBNP]x[KQRBNP]|\b(?:O-O|0-0)\b/;
 
 /**
  * A chess game counts its moves within its rows: "1. e4 e5 2. Nf3 Nc6 3. Bb5". What such a row begins with is no sign of a list,
@@ -190,7 +190,7 @@ function rowsThatCountOn(blocks: readonly Block[]): Set<number> {
     const [first, last] = [numbers[0], numbers.at(-1)];
     const countsOn =
       last !== undefined &&
-      squareOrCastling.test(row) &&
+      chessMove.test(row) &&
       (numbers.length >= 3 || first === next) &&
       numbers.every((number, i) => number === first! + i);
     if ((countsOn && /^\d/.test(row)) || (next !== undefined && row === "*")) found.add(at);
