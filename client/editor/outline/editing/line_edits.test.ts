@@ -226,6 +226,10 @@ test("Enter behind a paragraph leads past its footnotes, and Backspace back, als
   await createChildZib(zib("a"), { key: ["point"] });
   await shown();
   expect(await newLine([])).toBe("a\n  |\n  a1\n  point\nFootnote");
+  outline.mergeOnBackspace(-1);
+  outline.mergeOnBackspace(1);
+  expect(await shown()).toBe("a|\n  a1\nFootnote");
+  expect(outline.texts.richTextOf("a")).toEqual(["a", "next", "b", "point"]);
 });
 
 test("only in a folder is every new line a document", async () => {

@@ -216,10 +216,11 @@ export class LineEdits {
 
   /** Whether the next line belongs below this one, as it does where others stand there. Footnotes are no part of the text. */
   goesOnBelow(node: EditorTreeNode): boolean {
-    const { notes, tree } = this.parts;
-    const isFootnote = ({ zibId, portalId }: EditorTreeNode) =>
-      notes.look(zibId, portalId).tags?.some(({ name }) => name === FOOTNOTE) === true;
-    return node === tree.root || node.childrenNodes.some((child) => !isFootnote(child));
+    return node === this.parts.tree.root || node.childrenNodes.some((child) => !this.isFootnote(child));
+  }
+
+  private isFootnote({ zibId, portalId }: EditorTreeNode): boolean {
+    return this.parts.notes.look(zibId, portalId).tags?.some(({ name }) => name === FOOTNOTE) === true;
   }
 
   /** The line before, where only its footnotes stand between. Enter leads past them, so Backspace has to lead back. */
@@ -274,10 +275,11 @@ export class LineEdits {
 
   /** The row before or behind, and never a footnote of the paragraph that is to be joined. */
   private neighbourOf(node: EditorTreeNode, offset: 1 | -1): EditorTreeNode | undefined {
-    const isAboveFootnotes = offset > 0 && node.childrenNodes.length > 0 && !this.goesOnBelow(node);
-    if (isAboveFootnotes) return node.parentNode?.childrenNodes[node.nodePositionAmongstSiblings + 1];
+    const { childrenNodes, nodePositionAmongstSiblings: index, parentNode, portalId, zibId } = node;
+    if (offset > 0 && childrenNodes[0] && this.isFootnote(childrenNodes[0]))
+      return childrenNodes.find((child) => !this.isFootnote(child)) ?? parentNode?.childrenNodes[index + 1];
     const above = offset < 0 ? this.lineAboveFootnotes(node) : undefined;
-    return above ?? this.parts.tree.getNodeAtZibIndexOffset(node.zibId, node.portalId, offset);
+    return above ?? this.parts.tree.getNodeAtZibIndexOffset(zibId, portalId, offset);
   }
 
   /** Items of a portal may come from several documents, and would leave theirs. */
