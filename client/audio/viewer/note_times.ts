@@ -72,7 +72,7 @@ export class NoteTimes extends LineBadges<number> {
   }
 }
 
-/** Until another key or anything else is pressed. The blank is no part of the text then, though the caret stays there. */
+/** Until another key is pressed, or anything but the player. The blank is no part of the text then, though the caret stays there. */
 function pauseByBlank(player: AudioPlayerController): void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
@@ -84,5 +84,9 @@ function pauseByBlank(player: AudioPlayerController): void {
     else if (!event.repeat) void player.play();
   };
   window.addEventListener("keydown", onKeyDown, options);
-  window.addEventListener("pointerdown", () => listening.abort(), options);
+  const onPointerDown = ({ target }: PointerEvent) => {
+    const isOnPlayer = (target as Element).closest(":has(> [data-play])") !== null;
+    if (!isOnPlayer) listening.abort();
+  };
+  window.addEventListener("pointerdown", onPointerDown, options);
 }
