@@ -315,7 +315,15 @@ test("words on the drawing of a line stay when the stroke after them is taken ba
   await page.locator(".drawing-canvas").waitFor();
   await page.locator('[data-test="Drawing Tool: text"]').click();
   await page.locator(".drawing-canvas").click({ position: { x: 200, y: 100 } });
+  await press(page, "lable");
+  // Who selects words often begins behind the last one.
+  const { x, y } = (await page.locator(".drawing-canvas").boundingBox())!;
+  await page.mouse.move(x + 290, y + 100);
+  await page.mouse.down();
+  await page.mouse.move(x + 190, y + 100, { steps: 5 });
+  await page.mouse.up();
   await press(page, "label");
+  await expect.poll(() => page.locator(".drawing-item-text").textContent()).toBe("label");
   await page.locator(".drawing-canvas").click({ position: { x: 300, y: 100 } });
   await press(page, "next");
   await page.locator('[data-test="Drawing Tool: pen"]').click();

@@ -106,6 +106,7 @@ export class DrawingCanvasController implements PageCanvas {
   private readonly pdfBelow = new ReactiveVar<PdfPages | undefined>(undefined, Object.is, "pdfBelow");
   private readonly mode: ReactiveVar<ToolName>;
   private readonly modes: Partial<Record<ToolName, DrawingCanvasMode>>;
+  private readonly textMode: DrawingTextMode;
   private readonly layers: ItemLayers;
   private readonly pagesView: PagesView;
   readonly inkOverlay: InkOverlay;
@@ -180,6 +181,7 @@ export class DrawingCanvasController implements PageCanvas {
     this.textEditing = new TextEditing({
       ...{ store, undoRedo, layers, knowledgeBaseId, canvas: element },
       isMindMapLine: (itemId) => this.mindMaps.isEdge(itemId),
+      onClick: (event) => this.writeBeside(event),
       pasteImage: (image) =>
         void this.clipboard.insertImage(image, zoomModule.getVisibleWorkspaceRect().getCenterPoint()),
     });
@@ -251,11 +253,12 @@ export class DrawingCanvasController implements PageCanvas {
     });
     const moveMode = new DrawingMoveMode(context);
     const { missedSnaps, eraserBlocks } = viewOf ?? this;
+    this.textMode = new DrawingTextMode(insertOptions);
     this.modes = readOnly
       ? { move: moveMode }
       : {
           select: this.selectionMode,
-          text: new DrawingTextMode(insertOptions),
+          text: this.textMode,
           shape: new DrawingShapeMode(insertOptions),
           arrow: new DrawingArrowMode(insertOptions),
           pen: new DrawingPenMode(context, "pen", () => missedSnaps.dispatchEvent("pen")),
@@ -495,6 +498,20 @@ export class DrawingCanvasController implements PageCanvas {
     return mode !== this.modes.occlusion_box && this.selectionMode.isOnHandle(event) ? this.selectionMode : mode;
   }
 
+  /** The box of a text is wider than its words. With the tool for texts in hand, a click beside them begins the next one. */
+  private writeBeside(event: MouseEvent): void {
+    const { selectionMode, store, textEditing, zoomModule } = this;
+    const at = DCClientPoint.fromEvent(event);
+    const point = zoomModule.clientToWorkspacePoint(at);
+    const edited = store.getItem(textEditing.editedId.getNonReactive() ?? "");
+    // A drag from there selects words.
+    const isClick = getSelection()?.isCollapsed === true;
+    if (!isClick || this.currentMode() !== this.modes.text || edited?.type !== "text") return;
+    if (selectionMode.getWordsAtPoint(point)?._id === edited._id) return;
+    textEditing.finish();
+    this.textMode.write(point, at);
+  }
+
   private currentMode(): DrawingCanvasMode {
     return this.modes[this.mode.getNonReactive()]!;
   }
@@ -502,7 +519,6 @@ export class DrawingCanvasController implements PageCanvas {
   /** That of the tool, unless something lies there that has its own. */
   showCursor(cursor = this.currentMode().getCursor()): void {
     this.element.style.cursor = cursor;
-    this.element.classList.toggle("has-text-tool", this.currentMode() === this.modes.text);
   }
 
   private measure(): void {

@@ -32,6 +32,8 @@ interface TextEditingOptions {
   knowledgeBaseId: string;
   /** The lines of a mind map take no words. */
   isMindMapLine(itemId: string): boolean;
+  /** In the text that is being written, or beside its words. */
+  onClick(event: MouseEvent): void;
   /** Among the words there is no room for it. */
   pasteImage(image: File): void;
 }
@@ -68,7 +70,7 @@ export class TextEditing {
 
   /** With all of its text selected, or the caret where the pointer is. Answers whether the item takes text. */
   edit(item: DrawingItem, at?: DCClientPoint): boolean {
-    const { canvas, layers, store, isMindMapLine } = this.options;
+    const { canvas, layers, store, isMindMapLine, onClick } = this.options;
     if (!takesText(item) || isMindMapLine(item._id)) return false;
     this.finish();
     store.selectItems([item._id]);
@@ -98,6 +100,7 @@ export class TextEditing {
       (key === "Escape" || (item.type === "mindmap" && !shiftKey && (key === "Enter" || key === "Tab")));
     const onKeyDown = (event: KeyboardEvent) => (isEnd(event) ? this.leave(event) : this.format(event));
     element.addEventListener("keydown", onKeyDown, { signal, capture: true });
+    element.addEventListener("click", onClick, { signal });
     // Behind the tap of a finger, the browser sends a press of the mouse, which would take the caret out of the new text again.
     const keepCaret = (event: MouseEvent) => isOnCanvasControl(event) || event.preventDefault();
     canvas.addEventListener("mousedown", keepCaret, { signal });

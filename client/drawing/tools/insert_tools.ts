@@ -266,12 +266,16 @@ export class DrawingTextMode implements DrawingCanvasMode {
       return;
     }
     this.press = undefined;
-    const { store, toolSettingsManager, undoRedo, editText, setTextColor, selectionMode } = this.options;
     const { pressed } = this;
     this.pressed = undefined;
-    if (!pressed) return;
+    if (pressed) this.write(pressed, DCClientPoint.fromEvent(event));
+  }
+
+  /** In the words that are there, or in a new text. */
+  write(pressed: Point, released: DCClientPoint): void {
+    const { store, toolSettingsManager, undoRedo, editText, setTextColor, selectionMode } = this.options;
     const words = selectionMode.getWordsAtPoint(pressed);
-    if (words && editText(words, DCClientPoint.fromEvent(event))) return;
+    if (words && editText(words, released)) return;
     store.selectItems([]);
     undoRedo.closeStep();
     const { fontSize, color } = toolSettingsManager.getToolSettings("text");

@@ -45,7 +45,6 @@ export interface SelectionOptions extends ToolContext {
 const DRAG_FROM = 4;
 const SNAP_PIXELS = 8;
 const REACH_PIXELS = 6;
-/** As in `drawing.css`, for a text in which somebody writes. */
 const WORDS_REACH_PIXELS = 12;
 const LEAST_BAND_PIXELS = 10;
 const TURN_STEP = Math.PI / 12;
