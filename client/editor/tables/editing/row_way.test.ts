@@ -82,13 +82,6 @@ test.each([
   ["behind a row that was added above others", TEXT, "- - - / bob 2 y", "+1 a1 =ann Tab =1 End", "b1, goes on below"],
   ["by Tab, too", TEXT, "- - - / bob 2 y", "+1 a1 =ann Tab =1 Tab =x Tab", "c1, goes on below"],
   ["which leads on when it is pressed once more", TEXT, "- - - / bob 2 y", "+1 a1 =ann Tab =1 Tab =x Tab Tab", "a2"],
-  [
-    "also behind the last of several such rows",
-    TEXT,
-    "- - - / - - - / bob 2 y",
-    "+1 a1 =ann End =eve End",
-    "a2, goes on below",
-  ],
   ["until one has left it", TEXT, "- - - / bob 2 y", "+1 a1 =ann a2 a1 End", "a2"],
 
   ["a box that is ticked by a blank is done", CHECKBOX, "ann 1 - / bob 2 -", "c1 Blank Enter", "c2"],

@@ -36,9 +36,7 @@ export class RowWay {
 
   /** Tell it of each cell where the user is, and of none while a whole column is selected. */
   come(place: CellPlace | undefined): void {
-    // Who has added several rows fills in one behind the other.
-    const isNextNew = place && this.newRowId && this.notes.isFree({ ...place, columnId: this.notes.grid.columns[0]! });
-    if (place?.rowId !== this.newRowId) this.newRowId = isNextNew ? place.rowId : undefined;
+    if (place?.rowId !== this.newRowId) this.newRowId = undefined;
     if (!place) this.way = undefined;
     else if (!this.at(place)) this.way = this.begin(place);
     else this.way!.found ??= this.read(place);
