@@ -19,18 +19,15 @@ export function isBesideEnded({ correctedId, endedItems, selection, text }: Line
   if (offset < item.text.length || (whole !== undefined && whole === wholeOf(text[path + 1]))) return false;
   // The part with which it ended may have been cut since, by a format for some of its words.
   const isPart = (each: LinearItem) =>
-    each === item || (whole !== undefined && wholeOf(each) === whole && !isRaised(each));
-  const isLastStruck = isStruck(item) && !isStruck(text[path + 1]);
-  return isLastStruck || isLink(item) || text.some((each) => isPart(each) && endedItems.has(each.elementId));
+    each === item || (whole !== undefined && wholeOf(each) === whole && !endsByItself(each));
+  return isLink(item) || text.some((each) => isPart(each) && endedItems.has(each.elementId));
 }
 
-/** Behind an old value that was struck out comes the new one, today or next week. */
-const isStruck = (item: LinearItem | undefined): boolean =>
-  item !== undefined && Boolean(markValueOf(item, RichTextMark.STRIKETHROUGH));
-
 /** These have an end of their own, also in a cloze that is still being written. */
-const isRaised = (item: LinearItem): boolean =>
-  [RichTextMark.SUBSCRIPT, RichTextMark.SUPERSCRIPT].some((mark) => markValueOf(item, mark));
+const endsByItself = (item: LinearItem): boolean =>
+  [RichTextMark.SUBSCRIPT, RichTextMark.SUPERSCRIPT, RichTextMark.STRIKETHROUGH].some((mark) =>
+    markValueOf(item, mark),
+  );
 
 /** What all parts of a cloze or a link have, also the bold ones. */
 const wholeOf = (item: LinearItem | undefined): unknown =>
@@ -52,10 +49,10 @@ export function typeOverSelection(editor: LinearEditor, text: string): void {
   goOnWithStruckWords(editor);
 }
 
-/** Somebody writes over them, or has switched the format on. */
+/** They had ended. Somebody writes over them, or has switched the format on again behind them. */
 export function goOnWithStruckWords(editor: LinearEditor): void {
   const item = editor.selection?.isCollapsed() ? editor.text[editor.selection.anchor.path] : undefined;
-  if (isStruck(item)) editor.correctedId = item!.elementId;
+  if (item && markValueOf(item, RichTextMark.STRIKETHROUGH)) editor.correctedId = item.elementId;
 }
 
 /** `kept` goes on, if it is there. */

@@ -185,6 +185,7 @@ export const endingMarks: ReadonlySet<RichTextMark> = new Set([
   RichTextMark.CLOZE,
   RichTextMark.SUPERSCRIPT,
   RichTextMark.SUBSCRIPT,
+  RichTextMark.STRIKETHROUGH,
 ]);
 
 function withMark<Marked extends RichTextMarks | LinearItem>(

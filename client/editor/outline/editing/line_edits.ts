@@ -273,13 +273,14 @@ export class LineEdits {
     return true;
   }
 
-  /** The row before or behind, and never a footnote of the paragraph that is to be joined. */
+  /** The row before or behind. Between two lines, footnotes are passed over. */
   private neighbourOf(node: EditorTreeNode, offset: 1 | -1): EditorTreeNode | undefined {
-    const { childrenNodes, nodePositionAmongstSiblings: index, parentNode, portalId, zibId } = node;
-    if (offset > 0 && childrenNodes[0] && this.isFootnote(childrenNodes[0]))
-      return childrenNodes.find((child) => !this.isFootnote(child)) ?? parentNode?.childrenNodes[index + 1];
+    const { tree } = this.parts;
     const above = offset < 0 ? this.lineAboveFootnotes(node) : undefined;
-    return above ?? this.parts.tree.getNodeAtZibIndexOffset(zibId, portalId, offset);
+    let neighbour = above ?? tree.getNodeAtZibIndexOffset(node.zibId, node.portalId, offset);
+    while (neighbour && this.isFootnote(neighbour) && !this.isFootnote(node))
+      neighbour = tree.nodesAsList[offset > 0 ? tree.endRow(neighbour) : neighbour.row - 1];
+    return neighbour;
   }
 
   /** Items of a portal may come from several documents, and would leave theirs. */
