@@ -17,6 +17,7 @@ beforeEach(() => {
 const zib = { i: "q", _id: "cell" } as const;
 const link = (text: string) => ({ i: "m", text, [RichTextMark.INLINE_LINK_URL]: "https://a.example/" }) as const;
 const bold = (text: string) => ({ i: "m", text, [RichTextMark.BOLD]: true }) as const;
+const struck = (text: string) => ({ i: "m", text, [RichTextMark.STRIKETHROUGH]: true }) as const;
 const cloze = (text: string) => ({ i: "m", text, [RichTextMark.CLOZE]: "id" }) as const;
 const low = { ...cloze("2"), [RichTextMark.SUBSCRIPT]: true } as const;
 
@@ -50,6 +51,7 @@ test.each<
   ["bold over a selection", ["abcd"], [1, 3], ["Control+b"], ["a", bold("bc"), "d"], 3],
   ["on behind a link", [link("ab")], 2, ["c"], [link("ab"), "c"], 3],
   ["before and behind a cloze", [cloze("ab"), "."], 0, ["x", "End", "ArrowLeft", "y"], ["x", cloze("ab"), "y."], 4],
+  ["behind words that were struck out before", [struck("ab")], 2, ["c"], [struck("ab"), "c"], 3],
   ["bold words behind a cloze", [cloze("ab")], 2, ["Control+b", "c", "d"], [cloze("ab"), bold("cd")], 4],
   [
     "right behind the delimiter, before a cloze",

@@ -19,15 +19,13 @@ export function isBesideEnded({ correctedId, endedItems, selection, text }: Line
   if (offset < item.text.length || (whole !== undefined && whole === wholeOf(text[path + 1]))) return false;
   // The part with which it ended may have been cut since, by a format for some of its words.
   const isPart = (each: LinearItem) =>
-    each === item || (whole !== undefined && wholeOf(each) === whole && !endsByItself(each));
+    each === item || (whole !== undefined && wholeOf(each) === whole && !isRaised(each));
   return isLink(item) || text.some((each) => isPart(each) && endedItems.has(each.elementId));
 }
 
 /** These have an end of their own, also in a cloze that is still being written. */
-const endsByItself = (item: LinearItem): boolean =>
-  [RichTextMark.SUBSCRIPT, RichTextMark.SUPERSCRIPT, RichTextMark.STRIKETHROUGH].some((mark) =>
-    markValueOf(item, mark),
-  );
+const isRaised = (item: LinearItem): boolean =>
+  [RichTextMark.SUBSCRIPT, RichTextMark.SUPERSCRIPT].some((mark) => markValueOf(item, mark));
 
 /** What all parts of a cloze or a link have, also the bold ones. */
 const wholeOf = (item: LinearItem | undefined): unknown =>
@@ -52,8 +50,11 @@ export function typeOverSelection(editor: LinearEditor, text: string): void {
 /** They had ended. Somebody writes over them, or has switched the format on again behind them. */
 export function goOnWithStruckWords(editor: LinearEditor): void {
   const item = editor.selection?.isCollapsed() ? editor.text[editor.selection.anchor.path] : undefined;
-  if (item && markValueOf(item, RichTextMark.STRIKETHROUGH)) editor.correctedId = item.elementId;
+  if (isStruck(item)) editor.correctedId = item!.elementId;
 }
+
+const isStruck = (item: LinearItem | undefined): boolean =>
+  item !== undefined && Boolean(markValueOf(item, RichTextMark.STRIKETHROUGH));
 
 /** `kept` goes on, if it is there. */
 export function typeBesideEnded(editor: LinearEditor, text: string, kept?: RichTextMark): void {
@@ -64,7 +65,10 @@ export function typeBesideEnded(editor: LinearEditor, text: string, kept?: RichT
   insertMarkedText(editor, text, marks);
 }
 
-/** The clozes of a text that comes from elsewhere are finished. A hint has to stand right behind its cloze, which stays open there. */
+/**
+ * The clozes and struck words of a text that comes from elsewhere are finished. A hint has to stand right behind its cloze, which stays
+ * open there.
+ */
 export function endClozes(editor: LinearEditor, shownBefore: readonly LinearItem[] = []): void {
   const { endedItems, text } = editor;
   const known = new Set(shownBefore.map(({ elementId }) => elementId));
@@ -73,4 +77,7 @@ export function endClozes(editor: LinearEditor, shownBefore: readonly LinearItem
     const hasHint = isTextItem(next) && next[RichTextMark.CLOZE_HINT];
     if (!hasHint && !known.has(item.elementId)) endedItems.add(item.elementId);
   }
+  const isEndOfStruck = (item: LinearItem, at: number) =>
+    isStruck(item) && !isStruck(text[at + 1]) && clozeOf(item) === undefined;
+  for (const item of text.filter(isEndOfStruck)) if (!known.has(item.elementId)) endedItems.add(item.elementId);
 }

@@ -172,7 +172,9 @@ function markStretch(
   const marked = items.map((item) =>
     preventMarkingVoidItems && !isTextItem(item) ? item : (withMark(item, mark, value) as LinearItem),
   );
-  if (value && endingMarks.has(mark)) {
+  // Struck words of a cloze go on with it, if that does.
+  const goesOn = mark === RichTextMark.STRIKETHROUGH && clozeOf(marked.at(-1)!) !== undefined;
+  if (value && endingMarks.has(mark) && !goesOn) {
     const last = { ...marked.at(-1)!, elementId: nextElementId() };
     marked[marked.length - 1] = last;
     editor.endedItems.add(last.elementId);
