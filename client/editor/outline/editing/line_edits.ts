@@ -273,13 +273,13 @@ export class LineEdits {
     return true;
   }
 
-  /** The row before or behind. Between two lines, footnotes are passed over. */
+  /** The row before or behind. Delete passes over the footnotes of a paragraph, as Enter does. */
   private neighbourOf(node: EditorTreeNode, offset: 1 | -1): EditorTreeNode | undefined {
     const { tree } = this.parts;
     const above = offset < 0 ? this.lineAboveFootnotes(node) : undefined;
     let neighbour = above ?? tree.getNodeAtZibIndexOffset(node.zibId, node.portalId, offset);
-    while (neighbour && this.isFootnote(neighbour) && !this.isFootnote(node))
-      neighbour = tree.nodesAsList[offset > 0 ? tree.endRow(neighbour) : neighbour.row - 1];
+    while (offset > 0 && neighbour && this.isFootnote(neighbour) && !this.isFootnote(node))
+      neighbour = tree.nodesAsList[tree.endRow(neighbour)];
     return neighbour;
   }
 
