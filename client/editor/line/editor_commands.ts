@@ -31,8 +31,7 @@ export class EditorCommands {
   toggleMark(mark: RichTextMark, value?: MarkValue, options?: ToggleMarkOptions): void {
     if (this.field.isCode?.() && mark !== RichTextMark.CLOZE && mark !== RichTextMark.HIGHLIGHT) return;
     // What is typed next is no part of a cloze that ends here, bold, struck or not.
-    const isApart = mark === RichTextMark.STRIKETHROUGH || !endingMarks.has(mark);
-    if (isApart && isBesideEnded(this.core)) typeBesideEnded(this.core, EMPTY_ITEM_PLACEHOLDER, mark);
+    if (!endingMarks.has(mark) && isBesideEnded(this.core)) typeBesideEnded(this.core, EMPTY_ITEM_PLACEHOLDER, mark);
     toggleMarkOnRangeLinearEditor(this.core, undefined, mark, value, options);
     if (mark === RichTextMark.STRIKETHROUGH) goOnWithStruckWords(this.core);
   }

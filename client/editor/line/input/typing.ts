@@ -1,5 +1,5 @@
 import { RichTextMark } from "#client/records/rich_text.ts";
-import { isBesideEnded, typeText } from "../items/ended_marks.ts";
+import { isBehindStruck, isBesideEnded, typeText } from "../items/ended_marks.ts";
 import {
   EMPTY_ITEM_PLACEHOLDER,
   isTextItem,
@@ -82,7 +82,8 @@ function breakLine(line: LineEditor): void {
 function deleteByInput(line: LineEditor, event: InputEvent): void {
   const { core } = line;
   const direction = event.inputType.endsWith("Forward") ? 1 : -1;
-  core.correctedId = core.text[core.selection!.anchor.path]?.elementId;
+  // Who deletes what stands behind struck words doesn't correct those.
+  if (direction < 0 || !isBehindStruck(core)) core.correctedId = core.text[core.selection!.anchor.path]?.elementId;
   if (!core.selection!.isCollapsed()) {
     makeDelete(core, direction);
     return;

@@ -1,7 +1,9 @@
 import { hintMarks, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { newClozeId } from "../editor_commands.ts";
+import { isBehindStruck, typeBesideEnded } from "../items/ended_marks.ts";
 import { openClozeHintAtCaret } from "../items/hints.ts";
 import {
+  EMPTY_ITEM_PLACEHOLDER,
   isTextItem,
   isWorkInProgress,
   itemLength,
@@ -160,6 +162,8 @@ function beginOrEndCloze(line: LineEditor, begins: boolean, keepSigns: () => voi
   if (begins) keepSigns();
   makeDelete(core, -1);
   if (!begins) core.endedItems.add(core.text[core.selection!.anchor.path]!.elementId);
+  // The first brace was none of the struck words before it.
+  if (begins && isBehindStruck(core)) typeBesideEnded(core, EMPTY_ITEM_PLACEHOLDER);
   openCloze = begins ? { line, id: newClozeId() } : undefined;
   applyMarkToRange(core, RichTextMark.CLOZE, openCloze?.id);
   return true;

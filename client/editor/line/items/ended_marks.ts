@@ -9,7 +9,8 @@ import { insertMarkedText, replaceSelection } from "./transforms.ts";
  * Links and clozes stay as they were made, unless their letters are just being corrected: what is written right before or behind them
  * is no part of them.
  */
-export function isBesideEnded({ correctedId, endedItems, selection, text }: LinearEditor): boolean {
+export function isBesideEnded(editor: LinearEditor): boolean {
+  const { correctedId, endedItems, selection, text } = editor;
   if (!selection?.isCollapsed()) return false;
   const { path, offset } = selection.anchor;
   const item = text[path];
@@ -20,6 +21,8 @@ export function isBesideEnded({ correctedId, endedItems, selection, text }: Line
   // The part with which it ended may have been cut since, by a format for some of its words.
   const isPart = (each: LinearItem) =>
     each === item || (whole !== undefined && wholeOf(each) === whole && !isRaised(each));
+  // Struck words of a cloze go on with it, if that does.
+  if (clozeOf(item) === undefined && isBehindStruck(editor)) return true;
   return isLink(item) || text.some((each) => isPart(each) && endedItems.has(each.elementId));
 }
 
@@ -56,12 +59,21 @@ export function goOnWithStruckWords(editor: LinearEditor): void {
 const isStruck = (item: LinearItem | undefined): boolean =>
   item !== undefined && Boolean(markValueOf(item, RichTextMark.STRIKETHROUGH));
 
+/** Of words that were struck out, and not of those that are struck while they are written. */
+export function isBehindStruck({ correctedId, endedStruck, selection, text }: LinearEditor): boolean {
+  if (!selection?.isCollapsed()) return false;
+  const { path, offset } = selection.anchor;
+  const item = text[path];
+  const isAtEnd = isTextItem(item) && offset === item.text.length && isStruck(item) && !isStruck(text[path + 1]);
+  return isAtEnd && item.elementId !== correctedId && endedStruck.has(item.elementId);
+}
+
 /** `kept` goes on, if it is there. */
 export function typeBesideEnded(editor: LinearEditor, text: string, kept?: RichTextMark): void {
   const { CLOZE, INLINE_LINK, INLINE_LINK_URL, STRIKETHROUGH, SUBSCRIPT, SUPERSCRIPT } = RichTextMark;
   const marks = editor.activeMarksAtLocation();
-  for (const mark of [CLOZE, INLINE_LINK, INLINE_LINK_URL, STRIKETHROUGH, SUBSCRIPT, SUPERSCRIPT])
-    if (mark !== kept) delete marks[mark];
+  for (const mark of [CLOZE, INLINE_LINK, INLINE_LINK_URL, SUBSCRIPT, SUPERSCRIPT]) delete marks[mark];
+  if (kept !== STRIKETHROUGH && isBehindStruck(editor)) delete marks[STRIKETHROUGH];
   insertMarkedText(editor, text, marks);
 }
 
@@ -70,14 +82,13 @@ export function typeBesideEnded(editor: LinearEditor, text: string, kept?: RichT
  * open there.
  */
 export function endClozes(editor: LinearEditor, shownBefore: readonly LinearItem[] = []): void {
-  const { endedItems, text } = editor;
+  const { endedItems, endedStruck, text } = editor;
   const known = new Set(shownBefore.map(({ elementId }) => elementId));
   for (const { last } of clozesIn(text)) {
     const [item, next] = [text[last]!, text[last + 1]];
     const hasHint = isTextItem(next) && next[RichTextMark.CLOZE_HINT];
     if (!hasHint && !known.has(item.elementId)) endedItems.add(item.elementId);
   }
-  const isEndOfStruck = (item: LinearItem, at: number) =>
-    isStruck(item) && !isStruck(text[at + 1]) && clozeOf(item) === undefined;
-  for (const item of text.filter(isEndOfStruck)) if (!known.has(item.elementId)) endedItems.add(item.elementId);
+  const isEndOfStruck = (item: LinearItem, at: number) => isStruck(item) && !isStruck(text[at + 1]);
+  for (const item of text.filter(isEndOfStruck)) if (!known.has(item.elementId)) endedStruck.add(item.elementId);
 }

@@ -48,6 +48,8 @@ export class LinearEditor implements LinearText {
   view?: LinearEditorView;
   /** Ids of the texts with which clozes and the like end. What is typed behind them is no part of them. */
   readonly endedItems = new Set<string>();
+  /** The same for struck words. A cloze or a link may end among words that are struck while they are written. */
+  readonly endedStruck = new Set<string>();
   /** The item in which something was deleted last, until the caret goes elsewhere. */
   correctedId: string | undefined;
   /** May take a deletion over by answering true. */

@@ -172,12 +172,16 @@ function markStretch(
   const marked = items.map((item) =>
     preventMarkingVoidItems && !isTextItem(item) ? item : (withMark(item, mark, value) as LinearItem),
   );
-  // Struck words of a cloze go on with it, if that does.
-  const goesOn = mark === RichTextMark.STRIKETHROUGH && clozeOf(marked.at(-1)!) !== undefined;
-  if (value && endingMarks.has(mark) && !goesOn) {
-    const last = { ...marked.at(-1)!, elementId: nextElementId() };
+  const { endedItems, endedStruck } = editor;
+  const before = marked.at(-1)!;
+  const isEnded = Boolean(value) && endingMarks.has(mark);
+  // Also when their last words get another format.
+  const isEndOfStruck = (Boolean(value) && mark === RichTextMark.STRIKETHROUGH) || endedStruck.has(before.elementId);
+  if (isEnded || isEndOfStruck) {
+    const last = { ...before, elementId: nextElementId() };
     marked[marked.length - 1] = last;
-    editor.endedItems.add(last.elementId);
+    if (isEnded || endedItems.has(before.elementId)) endedItems.add(last.elementId);
+    if (isEndOfStruck) endedStruck.add(last.elementId);
   }
   replaceStretch(editor, from, to, marked, { caretAt: undefined });
 }
@@ -187,7 +191,6 @@ export const endingMarks: ReadonlySet<RichTextMark> = new Set([
   RichTextMark.CLOZE,
   RichTextMark.SUPERSCRIPT,
   RichTextMark.SUBSCRIPT,
-  RichTextMark.STRIKETHROUGH,
 ]);
 
 function withMark<Marked extends RichTextMarks | LinearItem>(
