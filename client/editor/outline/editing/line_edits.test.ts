@@ -201,7 +201,7 @@ test("what named a line names it again when it is parted from the one above, as 
   ]);
 });
 
-test("Enter behind a paragraph leads past its footnotes, and Backspace back, also where other lines stand among them", async () => {
+test("Enter and Delete behind a paragraph lead past its footnotes, and Backspace back, also where other lines stand among them", async () => {
   await zib("c").updateZibProperties({ key: ["Footnote"] });
   await outline.notes.tag(["a1"], "c");
   await shown();
