@@ -130,6 +130,8 @@ test("who changes or deletes one day of a weekly event leaves alone what has bee
   await choir.click();
   await page.getByLabel("Title").pressSequentially(": Bach");
   await page.getByLabel("From").fill("10:00");
+  const notes = page.getByRole("region", { name: "Notes" });
+  await notes.locator("[tabindex='0']").pressSequentially("bring a pencil");
   await turn("Save");
   await expect.poll(heightOfChoir).toBeGreaterThan(atNine);
   expect(await choir.textContent()).toContain("Choir: Bach");
@@ -139,6 +141,9 @@ test("who changes or deletes one day of a weekly event leaves alone what has bee
   await turn("Later");
   await turn("Later");
   await choir.click();
+  // The caret doesn't go back to the notes once they are read.
+  await notes.getByText("bring a pencil").waitFor();
+  expect(await page.locator(":focus").getAttribute("aria-label")).toBe("Title");
   await turn("Delete");
   await page.getByText("“Choir: Bach” ends before").waitFor();
   await choir.waitFor({ state: "detached" });

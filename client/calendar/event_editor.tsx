@@ -46,6 +46,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { isTypedSign } from "#client/ui/focus/key_letter.ts";
 import { useKeptFields } from "#client/ui/hooks/use_kept_draft.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
@@ -418,6 +419,8 @@ function EventNotes({ zib: { _id: zibId, owner } }: { zib: ZibObject }): ReactEl
       { type: FocusContext.Popup, key: `calendar-event-notes-${zibId}` },
       { type: FocusContext.HierarchyEditorTree },
     ];
+    // Somebody who wrote there last time begins with the title again.
+    if (FocusManager.isInFocusOrHasChildInFocus(focusId)) FocusManager.blurFocusedElement();
     const notes = getZibNotes(owner);
     opened.current = mountOutline(outline.current!, { notes, rootId: zibId, scroller: scroller.current!, focusId });
     return () => opened.current?.dispose();
