@@ -331,6 +331,12 @@ test("words on the drawing of a line stay when the stroke after them is taken ba
   await expect.poll(() => typesOn(page)).toEqual(["text", "text", "squiggle"]);
   await press(page, "Control+z");
   await expect.poll(() => typesOn(page)).toEqual(["text", "text"]);
+  // The second label still has the caret then, and the box of the first one reaches below it.
+  for (const tool of ["text", "erase"]) {
+    await page.locator(`[data-test="Drawing Tool: ${tool}"]`).click();
+    await page.locator(".drawing-canvas").click({ position: { x: 310, y: 100 } });
+  }
+  await expect.poll(() => page.locator(".drawing-item-text").allTextContents()).toEqual(["label"]);
   await page.mouse.click(5, 5);
   await page.locator(".drawing-canvas").waitFor({ state: "detached" });
 });

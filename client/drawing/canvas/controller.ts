@@ -264,7 +264,7 @@ export class DrawingCanvasController implements PageCanvas {
           pen: new DrawingPenMode(context, "pen", () => missedSnaps.dispatchEvent("pen")),
           highlight: new DrawingPenMode(context, "highlight", () => missedSnaps.dispatchEvent("highlight")),
           erase: new DrawingEraseMode(
-            context,
+            { ...context, layers },
             () => eraserBlocks.dispatchEvent(),
             ({ zibId }) => (viewOf ?? this).pdf?.hasNotes(zibId) ?? false,
           ),
@@ -397,6 +397,7 @@ export class DrawingCanvasController implements PageCanvas {
 
   setMode(name: ToolName): void {
     if (name === this.mode.getNonReactive() || !this.modes[name]) return;
+    this.textEditing.takePresses(name === "text");
     this.currentMode().onModeExit?.();
     this.mode.set(name);
     if (selectsNothing(name)) this.store.selectItems([]);

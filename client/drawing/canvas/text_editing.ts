@@ -126,6 +126,11 @@ export class TextEditing {
     return true;
   }
 
+  /** Presses in what is being written set its caret. With another tool in hand they are for that, also beside the words. */
+  takePresses(areTaken: boolean): void {
+    this.edited?.element.toggleAttribute(CANVAS_CONTROL, areTaken);
+  }
+
   finish(): void {
     const { edited } = this;
     if (!edited) return;

@@ -9,7 +9,7 @@ import {
   type SquiggleItem,
 } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
-import type { Box } from "../items/points.ts";
+import { type Box, DCClientPoint } from "../items/points.ts";
 import type { DrawingCanvasStore, DrawingStoreChange } from "../store/canvas_store.ts";
 import { markerBlending } from "./draw_stroke.ts";
 import { ItemView } from "./item_view.ts";
@@ -106,6 +106,19 @@ export class ItemLayers {
   /** Nothing for a stroke, and for what lies far away. */
   viewOf(itemId: string): ItemView | undefined {
     return this.views.get(itemId);
+  }
+
+  /** A text is wider than what is written in it, and the next one may begin there. In a mind map one sees all of it. */
+  seenPartOf(item: DrawingItem): DrawingItem {
+    const view = this.viewOf(item._id);
+    if (item.type !== "text" || !view || view.element.dataset.mindMapLevel) return item;
+    const { zoomModule } = this.options;
+    const words = document.createRange();
+    words.selectNodeContents(view.text);
+    const { left, top, width, height } = words.getBoundingClientRect();
+    const { x, y } = zoomModule.clientToWorkspacePoint(new DCClientPoint(left, top));
+    const { zoomLevel } = zoomModule;
+    return { ...item, x, y, width: width / zoomLevel, height: height / zoomLevel, rotation: 0 };
   }
 
   /** Also for what lies far away, if it is selected. */

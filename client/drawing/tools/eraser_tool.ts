@@ -4,6 +4,7 @@ import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
 import type { DrawingItem, PdfAreaHighlightItem } from "../items/drawing_item.ts";
 import { doesPathTouch } from "../items/hit_testing.ts";
 import { boxAround, DCClientPoint, type Point } from "../items/points.ts";
+import type { ItemLayers } from "../render/item_layers.ts";
 import { removeItems } from "../store/item_operations.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
 import { cutStroke, eraserFilterOf, isCuttable } from "./erasing.ts";
@@ -21,7 +22,7 @@ export class DrawingEraseMode implements DrawingCanvasMode {
   private isRingShown = false;
 
   constructor(
-    private readonly context: ToolContext,
+    private readonly context: ToolContext & { layers: ItemLayers },
     /** A filter has kept an item from being erased. */
     private readonly onBlocked: () => void,
     /** What somebody has written about a marked area isn't rubbed out with the ink in it. */
@@ -78,7 +79,7 @@ export class DrawingEraseMode implements DrawingCanvasMode {
   }
 
   private erase({ samples }: DrawingCanvasPointerEvent): void {
-    const { store, zoomModule } = this.context;
+    const { layers, store, zoomModule } = this.context;
     const points = samples.map((sample) => zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(sample)));
     const path = this.last ? [this.last, ...points] : points;
     this.last = points.at(-1);
@@ -93,6 +94,7 @@ export class DrawingEraseMode implements DrawingCanvasMode {
       for (const item of store.queryRect(around)) {
         const filter = eraserFilterOf(item);
         if (!filter || !doesPathTouch(item, path, radius)) continue;
+        if (!doesPathTouch(layers.seenPartOf(item), path, radius)) continue;
         if (item.type === "pdf_area_highlight" && this.hasNotes(item)) continue;
         if (!settings[filter]) this.onBlocked();
         else if (!this.keepRest(item, path, radius)) gone.push(item._id);

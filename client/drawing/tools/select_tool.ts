@@ -237,8 +237,12 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
 
   getItemAtPoint(point: Point): DrawingItem | undefined {
     const items = this.itemsAround(point);
+    const there = items.filter((item) => isPointOn(item, point, this.reach));
+    const seen = there.find((item) => this.isNearWords(item, point, REACH_PIXELS));
+    // Nothing but other words comes before the empty part of a text: whoever pulls a label there means it, and not what lies below.
+    const areWords = seen?.type === "text" || seen?.type === "mindmap";
     return (
-      items.find((item) => isPointOn(item, point, this.reach)) ??
+      (areWords ? seen : there[0]) ??
       // An empty shape can be taken inside too, where nothing else lies.
       items.find((item) => item.type === "shape" && DCWorkspaceFrameRect.fromDrawingItem(item).containsPoint(point))
     );
@@ -246,21 +250,14 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
 
   /** The topmost words there, whatever else lies over them. */
   getWordsAtPoint(point: Point): DrawingItem | undefined {
-    const isThere = (item: DrawingItem) => isPointOn(item, point, this.reach) && this.isNearWords(item, point);
+    const isThere = (item: DrawingItem) =>
+      isPointOn(item, point, this.reach) && this.isNearWords(item, point, WORDS_REACH_PIXELS);
     return this.itemsAround(point).find((item) => hasWords(item) && isThere(item));
   }
 
-  /** A text is wider than what is written in it, and the next one may begin there. In a mind map one sees all of it. */
-  private isNearWords({ _id, type }: DrawingItem, point: Point): boolean {
+  private isNearWords(item: DrawingItem, point: Point, pixels: number): boolean {
     const { layers, zoomModule } = this.options;
-    const view = layers.viewOf(_id);
-    if (type !== "text" || !view || view.element.dataset.mindMapLevel) return true;
-    const words = document.createRange();
-    words.selectNodeContents(view.text);
-    const { left, right, top, bottom } = words.getBoundingClientRect();
-    const { clientX: x, clientY: y } = zoomModule.workspaceToClientPoint(point);
-    const near = WORDS_REACH_PIXELS;
-    return x >= left - near && x <= right + near && y >= top - near && y <= bottom + near;
+    return isPointOn(layers.seenPartOf(item), point, pixels / zoomModule.zoomLevel);
   }
 
   private get reach(): number {
