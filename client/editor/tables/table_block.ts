@@ -418,7 +418,7 @@ export class TableBlock implements OutlineBlock {
     }
     this.hold(true);
     const { place } = focus;
-    this.keys.way.come(focus.isColumn ? undefined : place);
+    this.keys.way.come(focus.isColumn ? undefined : place, focus.goesOnBelow);
     if (view.keptRow !== place.rowId) {
       view.keptRow = place.rowId;
       if (!view.cellAt(place)) view.drawRows();

@@ -51,7 +51,7 @@ function follow(kind: FieldType, cells: string, steps: string): string {
       if (typeof lead === "object" && "to" in lead) {
         place = lead.to;
         goesOnBelow = lead.goesOnBelow === true;
-        way.come(place);
+        way.come(place, goesOnBelow);
       }
     }
   }
@@ -82,6 +82,7 @@ test.each([
   ["behind a row that was added above others", TEXT, "- - - / bob 2 y", "+1 a1 =ann Tab =1 End", "b1, goes on below"],
   ["by Tab, too", TEXT, "- - - / bob 2 y", "+1 a1 =ann Tab =1 Tab =x Tab", "c1, goes on below"],
   ["which leads on when it is pressed once more", TEXT, "- - - / bob 2 y", "+1 a1 =ann Tab =1 Tab =x Tab Tab", "a2"],
+  ["but not behind a correction", TEXT, "- - - / bob 2 y", "+1 c1 =x Tab Shift+Tab =1 Tab Tab Enter", "new row in a"],
   ["until one has left it", TEXT, "- - - / bob 2 y", "+1 a1 =ann a2 a1 End", "a2"],
 
   ["a box that is ticked by a blank is done", CHECKBOX, "ann 1 - / bob 2 -", "c1 Blank Enter", "c2"],

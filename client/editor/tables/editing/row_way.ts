@@ -31,11 +31,14 @@ export class RowWay {
   private way: Way | undefined;
   /** The row that was just added, until the user leaves it. */
   private newRowId: string | undefined;
+  /** Tab was pressed at the end of the new row, and nothing since. */
+  private isAtItsEnd = false;
 
   constructor(private readonly notes: Pick<TableNotes, "grid" | "hasCellsOf" | "isFree" | "textOf" | "typeOf">) {}
 
   /** Tell it of each cell where the user is, and of none while a whole column is selected. */
-  come(place: CellPlace | undefined): void {
+  come(place: CellPlace | undefined, goesOnBelow = false): void {
+    if (!goesOnBelow) this.isAtItsEnd = false;
     if (place?.rowId !== this.newRowId) this.newRowId = undefined;
     if (!place) this.way = undefined;
     else if (!this.at(place)) this.way = this.begin(place);
@@ -63,12 +66,13 @@ export class RowWay {
     const next = nextInOrder(grid, place, direction);
     if (!next) return direction > 0 ? { newRowIn: grid.columns[0]! } : undefined;
     const leavesNewRow = direction > 0 && place.rowId === this.newRowId && next.rowId !== place.rowId;
-    if (leavesNewRow && !this.notes.isFree(next)) {
+    const way = this.at(place);
+    if (leavesNewRow && !this.isAtItsEnd && !this.notes.isFree(next)) {
       // The next name would take the place of one that was there. Who presses Tab once more goes there.
-      this.newRowId = undefined;
+      this.isAtItsEnd = true;
+      if (way) way.begun = grid.columns[0]!;
       return { to: place, goesOnBelow: true };
     }
-    const way = this.at(place);
     if (way && next.rowId === place.rowId) {
       const { content, entry } = this.kindOf(place);
       const isWritten = this.hasChanged(place) || (isWriting && entry === "chosen");
