@@ -131,6 +131,7 @@ test("others get the rows that any table of their document shows, each with the 
   );
   const { getTableData, loadTableData, rowsOfTable } = await import("#client/model/tables/table_data.ts");
   const { forgetRemovedRows, orderRows, writeCells } = await import("#client/model/tables/row_writing.ts");
+  const { createRichTextWithSingleReferenceFromId } = await import("#client/model/rich_text/elements.ts");
   const { createChildZib } = await import("#client/model/zib/new_zib.ts");
   const owner = "userE";
   const fleet = await createZib(owner, { key: ["Fleet"] });
@@ -156,6 +157,18 @@ test("others get the rows that any table of their document shows, each with the 
   // It stands in a row that is filtered out itself.
   const inRow = await createTableOfTag(chimera!, 0, tag);
   await orderRows(inRow, [chimera!._id], [chimera!._id]);
+  const addValue = (line: ZibObject, propertyId: string) =>
+    createChildZib(line, { key: createRichTextWithSingleReferenceFromId(propertyId), value: ["secret"] });
+  // No line may show the value in which it stands.
+  const yard = await createPropertyOfTag(fleet, { key: ["Yard"] });
+  const inValue = await createTableOfTag(
+    await addValue(await createChildZib(fleet, { key: ["Dock"] }), yard._id),
+    0,
+    tag,
+  );
+  await orderRows(inValue, [chimera!._id], [chimera!._id]);
+  // What was a row once has its values still.
+  await addValue(await createChildZib(ares!, { key: ["was a ship"] }), price);
   await forgetRemovedRows(open, [boreas!._id, chimera!._id], { areOnlyUntagged: true });
   const hide = (ids: string[]) => ids.map((zibId) => ({ zibId, type: HideColumn.HIDE }));
   await open.updateHiddenColumns(hide([price, definition._id]));
@@ -164,7 +177,7 @@ test("others get the rows that any table of their document shows, each with the 
 
   const { "Fleet.txt": _, ...files } = await exportAll(owner, { document: fleet });
   expect(files).toEqual({
-    "Fleet/Ship.txt": "Column 1: Riga\nleaks\nHistory → a Greek word\n",
+    "Fleet/Ship.txt": "Column 1: Riga\nleaks\nHistory → a Greek word\nwas a ship\n",
     "Fleet/Ship/History.txt": "History → a Greek word\n",
     "Fleet/Ship 2.txt": "Column 2: 9\nleaks\n",
   });

@@ -236,7 +236,7 @@ async function collectRows(
       await findRows(each, sent !== undefined);
       await loadTableData(each);
     }
-    const unseen = sent && unseenInAll(seenTables.map((each) => unseenInRows(each, tag)));
+    const unseen = sent && unseenInAll(seenTables, tag);
     if (unseen) unseenInTables.push(unseen);
     const columns = (table.isTableView() && getTableData(table)?.visible) || [tag];
     const columnIds = new Set(columns.map(({ _id }) => _id));
@@ -253,7 +253,8 @@ async function collectRows(
 
 /**
  * Of these tables of one tag, those among the lines of the documents: a row that one of them leaves out may stand in the next. Not those
- * in rows, which may be filtered out themselves. Lists say all that they show of a row in their own lines.
+ * in rows, which may be filtered out themselves, or in values, which may be out of sight. Lists say all that they show of a row in
+ * their own lines.
  */
 async function tablesInFiles(
   paths: readonly ZibObject[][],
@@ -267,9 +268,15 @@ async function tablesInFiles(
     const isInRow = path.slice(at, -1).some(({ _id }) => tableIds.has(_id));
     if (at < 0 || isInRow || !table.isTableView()) continue;
     const { unseen = nothingUnseen } = found.get(path[at]!._id)!;
-    if (!(await areAnyUnseen(path.slice(at + 1), [unseen]))) tables.push(table);
+    if ((await areAnyUnseen(path.slice(at + 1), [unseen])) || (await isInValue(path.slice(at + 1, -1)))) continue;
+    tables.push(table);
   }
   return tables;
+}
+
+async function isInValue(path: readonly ZibObject[]): Promise<boolean> {
+  const slots = await Promise.all(path.map((zib) => zib.getIsSlot() || zib.getSlotThisRepresentsAsync()));
+  return slots.some(Boolean);
 }
 
 async function areAnyUnseen(path: readonly ZibObject[], unseenInTables: readonly UnseenNotes[]): Promise<boolean> {

@@ -37,13 +37,16 @@ export function unseenInRows(table: ZibObject, tag: ZibObject, isOnPageOfTag = f
   };
 }
 
-/** What none of several tables shows. A value is seen only in those that have its row, too. */
-export function unseenInAll(tables: readonly UnseenNotes[]): UnseenNotes {
+/** What none of several tables of one tag shows. A value is seen only in those that have its row, too. */
+export function unseenInAll(tables: readonly ZibObject[], tag: ZibObject): UnseenNotes {
+  const unseenInEach = tables.map((table) => unseenInRows(table, tag));
+  const isRow = (zib: ZibObject) => zib[ZibFieldKeys.PARENT] === tag._id || zib.typeParentsInclude(tag._id);
   return {
-    hidesDefinitionOf: (row) => tables.every((unseen) => unseen.has(row) || unseen.hidesDefinitionOf?.(row)),
+    hidesDefinitionOf: (row) => unseenInEach.every((unseen) => unseen.has(row) || unseen.hidesDefinitionOf?.(row)),
     has(zib) {
-      const row = zib.getSlotThisRepresents() && zib.parentZib();
-      return tables.every((unseen) => unseen.has(zib) || (row && unseen.has(row)));
+      // Lines below a row may have values of the same tag.
+      const row = zib.getSlotThisRepresents() && zib.getAncestors().slice(0, -1).findLast(isRow);
+      return unseenInEach.every((unseen) => unseen.has(zib) || (row && unseen.has(row)));
     },
   };
 }
