@@ -209,6 +209,8 @@ export class DrawingCanvasController implements PageCanvas {
     const { mindMaps } = this;
     const select = (ids: readonly string[]) => {
       this.setMode("select");
+      // A picture may arrive while somebody writes, who has chosen no other tool.
+      this.textEditing.takePresses(true);
       store.selectItems(ids);
     };
     this.connectors = new Connectors({ ...context, select, editText });
