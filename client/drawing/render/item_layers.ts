@@ -9,7 +9,7 @@ import {
   type SquiggleItem,
 } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
-import { type Box, DCClientPoint } from "../items/points.ts";
+import { type Box, boxAround, DCClientPoint } from "../items/points.ts";
 import type { DrawingCanvasStore, DrawingStoreChange } from "../store/canvas_store.ts";
 import { markerBlending } from "./draw_stroke.ts";
 import { ItemView } from "./item_view.ts";
@@ -115,7 +115,9 @@ export class ItemLayers {
     const { zoomModule } = this.options;
     const words = document.createRange();
     words.selectNodeContents(view.text);
-    const { left, top, width, height } = words.getBoundingClientRect();
+    // A picture among them is higher than their line.
+    const parts = [words, ...view.text.querySelectorAll(".linear-editor-item")];
+    const { x: left, y: top, width, height } = boxAround(parts.map((part) => part.getBoundingClientRect()))!;
     const { x, y } = zoomModule.clientToWorkspacePoint(new DCClientPoint(left, top));
     const { zoomLevel } = zoomModule;
     return { ...item, x, y, width: width / zoomLevel, height: height / zoomLevel, rotation: 0 };
