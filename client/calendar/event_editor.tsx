@@ -419,8 +419,8 @@ function EventNotes({ zib: { _id: zibId, owner } }: { zib: ZibObject }): ReactEl
       { type: FocusContext.Popup, key: `calendar-event-notes-${zibId}` },
       { type: FocusContext.HierarchyEditorTree },
     ];
-    // Somebody who wrote there last time begins with the title again. Without any place, undo would look for one on the page.
-    if (FocusManager.isInFocusOrHasChildInFocus(focusId)) FocusManager.takeFocus(focusId.slice(0, 1));
+    // Somebody who wrote there last time begins with the title again.
+    if (FocusManager.isInFocusOrHasChildInFocus(focusId)) FocusManager.blurFocusedElement();
     const notes = getZibNotes(owner);
     opened.current = mountOutline(outline.current!, { notes, rootId: zibId, scroller: scroller.current!, focusId });
     return () => opened.current?.dispose();
