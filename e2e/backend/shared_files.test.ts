@@ -9,6 +9,7 @@ import { membersOf } from "#client/import_export/anki/test_packages.ts";
 import type { Application } from "../application.ts";
 import { pastePicture } from "../paste.ts";
 import { press } from "../press.ts";
+import { storedColumn } from "../stored_notes.ts";
 import { writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
@@ -105,6 +106,11 @@ test("a backup has the pictures that only another device has so far", async () =
   const pictures = () =>
     backend.calls().flatMap(({ method, path: asked }) => (method === "PUT" && /[^/]+\.png$/.exec(asked)?.[0]) || []);
   await expect.poll(pictures).toHaveLength(2);
+  // The line with the picture may come a second later than the picture.
+  const notesThere = path.join(applications.at(-1)!.homeFolder, "kessaro", "kessaro-userA", "kessaro.db");
+  const hasLine = () =>
+    storedColumn<string>(notesThere, "SELECT doc FROM quanta").some((doc) => doc.includes(pictures()[1]!));
+  await expect.poll(hasLine).toBe(true);
   await press(there, "Control+Shift+p");
   await there.getByPlaceholder("Find a command").fill("Export");
   await there.getByRole("option", { name: "Export" }).first().click();
