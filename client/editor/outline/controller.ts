@@ -409,7 +409,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
   }
 
   private async travelNow(step: () => Promise<void>): Promise<void> {
-    const { caretLine: caret, node } = this.focus;
+    const { caretLine: caret, isInOutline, node } = this.focus;
     const row = node?.row ?? 0;
     await writeAllEdits();
     await step();
@@ -425,7 +425,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
     } else if (!isNowhere || this.isDisposed) return;
     // The step was made elsewhere, such as in a search bar that is closed by now.
     else if (node && tree.has(node)) focus.focusOn(node, caret?.start, caret?.end);
-    // The line with the caret is gone: the user goes on in the one above. Who had none doesn't get one in the title.
-    else if (node || focus.isInOutline) focus.focusNear(Math.min(row, nodesAsList.length) - 1);
+    // The line with the caret is gone: the user goes on in the one above. Who was elsewhere doesn't come into the title.
+    else if (isInOutline || focus.isInOutline) focus.focusNear(Math.min(row, nodesAsList.length) - 1);
   }
 }
