@@ -127,6 +127,15 @@ test("a line that goes back into its portal takes the caret along", async () => 
   expect([outline.focus.focusedZibId, outline.focus.focusedPortalId]).toEqual([tag._id, portalId]);
 });
 
+test("who had no caret doesn't get one in the title", async () => {
+  const { outline, tag } = await openOutline();
+  const { FocusManager } = await import("#client/ui/focus/focus_manager.ts");
+  FocusManager.blurFocusedElement();
+  await outline.notes.writeText(tag._id, { key: ["renamed"] });
+  await outline.undo();
+  expect([outline.notes.text(tag._id).key, outline.focus.isInOutline]).toEqual([["tag"], false]);
+});
+
 test("a line that was deleted from a portal comes back into it", async () => {
   const { outline, tag, createZib } = await openOutline();
   const { rootId } = outline.tree;
