@@ -4,7 +4,7 @@ import type { LineText } from "#client/model/lines/needs.ts";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
-import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { lineTextOf } from "../line/line_text.ts";
 
@@ -127,13 +127,19 @@ test("a line that goes back into its portal takes the caret along", async () => 
   expect([outline.focus.focusedZibId, outline.focus.focusedPortalId]).toEqual([tag._id, portalId]);
 });
 
-test("who had no caret doesn't get one in the title", async () => {
+test("undo leads from the search bar back into the document, but nobody who was elsewhere", async () => {
   const { outline, tag } = await openOutline();
   const { FocusManager } = await import("#client/ui/focus/focus_manager.ts");
-  FocusManager.blurFocusedElement();
-  await outline.notes.writeText(tag._id, { key: ["renamed"] });
-  await outline.undo();
-  expect([outline.notes.text(tag._id).key, outline.focus.isInOutline]).toEqual([["tag"], false]);
+  const isInDocumentAfter = async (focusId?: FocusId) => {
+    FocusManager.blurFocusedElement();
+    await outline.notes.writeText(tag._id, { key: ["renamed"] });
+    FocusManager.setFocusedElementId(focusId);
+    await outline.undo();
+    expect(outline.notes.text(tag._id).key).toEqual(["tag"]);
+    return outline.focus.node !== undefined;
+  };
+  expect(await isInDocumentAfter()).toBe(false);
+  expect(await isInDocumentAfter([...outline.focus.focusId, { type: FocusContext.CtrlF }])).toBe(true);
 });
 
 test("a line that was deleted from a portal comes back into it", async () => {
