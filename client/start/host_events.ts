@@ -1,7 +1,7 @@
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
-import { listenToHost } from "#client/runtime/window/desktop_host.ts";
+import { listenToHost, sendToHost } from "#client/runtime/window/desktop_host.ts";
 import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
@@ -90,6 +90,8 @@ function tellOfFailedBackup(text: string): void {
 /** The server's address, without which nothing can be read: before all else. */
 export function followSqliteServer(): void {
   listenToHost("ipcListenOnSqliteServerState", setSqliteServerState);
+  // What the main process tells of its own accord may still go to the page that was here before.
+  sendToHost("requestSqliteServerState");
 }
 
 /** "new" for a new tab; anything else is an address of the application. */
