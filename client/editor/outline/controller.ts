@@ -425,7 +425,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
     } else if (!isNowhere || this.isDisposed) return;
     // The step was made elsewhere, such as in a search bar that is closed by now.
     else if (node && tree.has(node)) focus.focusOn(node, caret?.start, caret?.end);
-    // The line with the caret is gone: the user goes on in the one above. Who was elsewhere doesn't come into the title.
+    // The line with the caret is gone: the user goes on in the one above. If neither the user nor the step was in here, nobody comes in.
     else if (isInOutline || focus.isInOutline) focus.focusNear(Math.min(row, nodesAsList.length) - 1);
   }
 }
