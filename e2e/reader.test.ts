@@ -345,11 +345,7 @@ test("an article is read without its site, and nothing in it runs", async () => 
   const article = page.locator(".article");
   // A paragraph says the same.
   const passage = article.locator("h2", { hasText: /^The note\.$/ });
-  await passage.evaluate((element) => {
-    element.scrollIntoView({ block: "center" });
-    getSelection()!.selectAllChildren(element);
-    dispatchEvent(new PointerEvent("pointerup"));
-  });
+  await passage.click({ clickCount: 3 });
   await page.getByRole("button", { name: "Green Highlight" }).click();
   const mark = page.locator(".article-highlights > div");
   await mark.waitFor();
