@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { pastePicture } from "./paste.ts";
 import { press } from "./press.ts";
+import { reload } from "./reload.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 import { writeDocument } from "./written_notes.ts";
 import { dropPdf, writtenPdf } from "./written_pdf.ts";
@@ -79,7 +80,7 @@ const strokesOnDisk = () => {
 
 /** With what the tests before have drawn last: a page that is loaded anew stores that first. */
 async function allStrokesOnDisk(): Promise<number> {
-  await page.reload();
+  await reload(page);
   await page.getByRole("button", { name: "New document or folder" }).last().waitFor();
   return strokesOnDisk() ?? 0;
 }

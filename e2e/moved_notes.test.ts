@@ -6,6 +6,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
+import { reload } from "./reload.ts";
 import { mayMount, Stick } from "./small_disk.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 import { indentedLines, writeDocument } from "./written_notes.ts";
@@ -107,7 +108,7 @@ test.skipIf(!mayMount)(
     stick = new Stick(path.join(folder, "content"), path.join(folder, "media"));
     mkdirSync(path.join(stick.content, "Notes"));
     choose("media/Notes");
-    await page.reload();
+    await reload(page);
     await inMenu("New knowledge base");
     await page.keyboard.type("Taken along");
     await page.getByRole("button", { name: "Change…" }).click();

@@ -8,6 +8,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
+import { reload } from "./reload.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 
 const sampleFolder = path.join(import.meta.dirname, "..", "docs", "sample_plugin");
@@ -276,7 +277,7 @@ test("a page of a plugin fills a pane beside the open document, also after the w
     await runCommand("Boards: board");
     const inPane = page.locator("[data-pane-id]").frameLocator('iframe[title="Boards: board"]');
     await inPane.getByText("Board of a document").waitFor();
-    await page.reload();
+    await reload(page);
     await inPane.getByText("Board of a document").waitFor();
     await page.getByRole("button", { name: "Close pane" }).last().click();
     await expect.poll(() => page.locator("[data-pane-id]").count()).toBe(1);

@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { reload } from "./reload.ts";
 
 export const DAY_MS = 86_400_000;
 
@@ -8,7 +9,7 @@ export const DAY_MS = 86_400_000;
  */
 export async function moveToDay(page: Page, days: number): Promise<void> {
   await page.context().addInitScript(shiftClock, days * DAY_MS);
-  await page.reload();
+  await reload(page);
 }
 
 /** In the window and its workers while they are in use, as when the computer wakes up or its clock is set. */

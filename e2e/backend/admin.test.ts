@@ -4,6 +4,7 @@ import { adminScreens } from "#client/admin/screens.ts";
 import { supportScripts } from "#client/admin/tools/support_scripts.ts";
 import type { SignedInUser } from "#client/storage/backend/sign_in.ts";
 import type { Application } from "../application.ts";
+import { reload } from "../reload.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -104,20 +105,20 @@ test("of a user without devices none are shown, also after one who has some", as
 test("what a prompt was answered in the console is there again after a reload", async () => {
   await become({ rights: ["ADMIN_AI"] });
   await page.evaluate(() => history.pushState({}, "", "/admin?panel=aiConsole"));
-  await page.reload();
+  await reload(page);
   await page.getByRole("textbox", { name: "Message" }).fill("What is a cell?");
   await page.getByRole("button", { name: "Add model" }).click();
   await page.getByRole("button", { name: "Run", exact: true }).click();
   const answers = page.getByRole("article").filter({ hasText: "the smallest room of life" }).getByText("Done");
   await expect.poll(() => answers.count()).toBe(2);
-  await page.reload();
+  await reload(page);
   await expect.poll(() => answers.count()).toBe(2);
 });
 
 test("before a failed run begins anew, the answer that broke it is forgotten", async () => {
   await become({ rights: ["ADMIN_MCAT_SUPER_ADMIN", "ADMIN_AI_PROMPT_TEXT"] });
   await page.evaluate(() => history.pushState({}, "", "/admin?panel=pipelineRuns"));
-  await page.reload();
+  await reload(page);
   await page.getByRole("button", { name: "Remove Last And Rerun" }).first().click();
   await page.getByText("Runs again.").waitFor();
   const changes = requests().filter(({ path }) => /delete_from|run_pipeline/.test(path));

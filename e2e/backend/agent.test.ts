@@ -34,7 +34,7 @@ test("an answer about the open document comes, and is there again after a reload
   await chat().getByText("It holds the DNA.").waitFor();
   const { userMessage } = turns()[0]!.body;
   expect(userMessage).toMatch(/CARET IS IN THIS LINE: The nucleus[\s\S]*OPEN DOCUMENT: On cells[\s\S]*\nWhat does/);
-  await page.reload();
+  await reload(page);
   await chat().getByText("It holds the DNA.").waitFor();
 });
 

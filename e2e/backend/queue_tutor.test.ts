@@ -21,7 +21,7 @@ async function practise(env = {}) {
   application = started.application;
   const { page } = started;
   await page.evaluate(() => localStorage.setItem("queue.displayMode", '"beautiful"'));
-  await page.reload();
+  await reload(page);
   await page.getByText("All notes").first().waitFor();
   await writeDocument(page, "cells", "");
   await paste(page, { "text/plain": "What holds the DNA?>>The nucleus" });

@@ -5,6 +5,7 @@ import { afterEach, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { recorderOf, startRecording, withMicrophone } from "../microphone.ts";
 import { press } from "../press.ts";
+import { reload } from "../reload.ts";
 import { withNotes, writeDocument } from "../written_notes.ts";
 import { writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
@@ -39,12 +40,12 @@ test("a recording is written down when it ends, gets its title from its words, a
   await expect.poll(() => page.evaluate(summaryOf)).toContain("A cell has a membrane.");
 
   backend.disturb("*", { kind: "refuse", code: "INTERNAL_SERVER_ERROR" });
-  await page.reload();
+  await reload(page);
   await viewer.getByText("A cell has a membrane.").waitFor();
   const folder = path.join(application.homeFolder, "kessaro");
   const kept = readdirSync(folder, { encoding: "utf8", recursive: true }).filter((name) => name.endsWith("words.json"));
   for (const name of kept) rmSync(path.join(folder, name));
-  await page.reload();
+  await reload(page);
   await viewer.getByText("The transcript could not be loaded.").waitFor();
   await page.getByRole("button", { name: "Play", exact: true }).click();
   const position = page.getByRole("slider", { name: "Position" });
@@ -120,7 +121,7 @@ test("passages of what was said can be marked, and the slides that were shown pl
     const older = { ...stored, startXPath: above, endXPath: above, startOffset: 11, endOffset: 12, text: "a" };
     await note!.setPowerupProperty("ah", "d", [JSON.stringify(older)], { storeInHistory: false });
   });
-  await page.reload();
+  await reload(page);
   await expect.poll(async () => (await mark.boundingBox())?.x).toBeGreaterThan(words.x + 50);
   await viewer.getByText("A cell has a membrane.").click();
   await page.keyboard.press("Control+f");

@@ -4,6 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
+import { reload } from "../reload.ts";
 import { dropPdf, writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { summaryTexts } from "./summary_answers.ts";
@@ -82,7 +83,7 @@ test("a press beside a term selects the sentence, and its formulas go along when
 });
 
 test("after a reload the same summary is there, with its answers", async () => {
-  await page.reload();
+  await reload(page);
   await summary().getByText("Borrowed energy").waitFor();
   await questions().locator("[data-question-state=WRONG]", { hasText: "None" }).waitFor();
 });
@@ -94,7 +95,7 @@ test("nothing moves in the text when the pictures of its pages come, also two fo
   backend.reply("learn_summary_useful_screenshots", { useful_0: { noul: 0.9 }, useful_1: { noul: 0.9 } });
   // As on the first visit, when nobody knows how large they will be.
   await page.evaluate(() => localStorage.removeItem("summaryPageShapes"));
-  await page.reload();
+  await reload(page);
   const second = summary().locator("section", { hasText: "Borrowed energy" });
   const before = await second.boundingBox();
   expect(await summary().locator("aside img").count()).toBe(0);
@@ -120,7 +121,7 @@ test("the summary of a whole source is written once, and kept", async () => {
   };
   await open();
   await panel.getByText("All is said").waitFor();
-  await page.reload();
+  await reload(page);
   await open();
   expect(backend.calls("generate_full_pdf_summary_outline")).toHaveLength(1);
   await page.getByRole("button", { name: "Back", exact: true }).click();

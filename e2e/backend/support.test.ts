@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
+import { reload } from "../reload.ts";
 import { dropPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
@@ -72,7 +73,7 @@ test("a question reaches support with what was answered, and a repair from there
   const js = "await sleep(1); document.title = typeof rebuildTinyGraph;";
   backend.reply("/support/get_ticket", { _id: "t1", js });
   await page.evaluate(() => history.pushState({}, "", "/support_ticket/t1%20"));
-  await page.reload();
+  await reload(page);
   const button = page.getByRole("button", { name: "Run", exact: true });
   await button.waitFor();
   expect(backend.calls("/support/get_ticket")).toEqual([]);

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { withMicrophone } from "../microphone.ts";
 import { press } from "../press.ts";
+import { reload } from "../reload.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -40,6 +41,7 @@ test("a spoken question is answered from the notes, and stands in the chat after
   // What is typed meanwhile takes along what was quoted.
   await page.getByRole("main").getByText("The nucleus holds the DNA.").click({ clickCount: 3 });
   await page.getByRole("button", { name: "Ask AI" }).click();
+  await page.getByRole("button", { name: "Without these words" }).waitFor();
   backend.agent.says("Every cell has one.");
   await page.getByRole("textbox", { name: "Message" }).fill("Has each cell one?");
   await page.keyboard.press("Enter");
@@ -53,7 +55,7 @@ test("a spoken question is answered from the notes, and stands in the chat after
   await page.waitForTimeout(1500);
   await page.keyboard.press("Control+j");
   await page.getByRole("button", { name: "Talk to the tutor" }).waitFor();
-  await page.reload();
+  await reload(page);
   await chat.getByText("It holds the DNA.").waitFor();
   await chat.getByRole("button", { name: "Save" }).waitFor();
 });
