@@ -128,6 +128,8 @@ test("cards that nobody has saved yet are there again after a page that has ende
   const card = page.getByRole("checkbox", { name: "What holds the DNA?" });
   await card.waitFor();
   await page.getByRole("button", { name: /^Save \d/ }).waitFor();
+  // Nobody is asked whether to discard them.
+  await page.evaluate(() => addEventListener("beforeunload", (event) => event.stopImmediatePropagation(), true));
   await page.reload();
   await line("Roots drink.").click();
   await open();
