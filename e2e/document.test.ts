@@ -224,6 +224,11 @@ test("a line is dragged into a portal and behind it, and undo selects it where i
 });
 
 test("what is typed right behind a click on a bullet goes into the page that it opens", async () => {
+  // A busy computer stores new lines a moment later.
+  await page.evaluate(() => {
+    const idle = requestIdleCallback;
+    window.requestIdleCallback = (act, options) => window.setTimeout(idle, 300, act, options);
+  });
   await writeDocument(page, "Ship", "mast", "keel");
   const bullet = page.locator(".outline-line", { hasText: "mast" }).locator(".outline-bullet");
   const { x, y } = (await bullet.boundingBox())!;
@@ -232,6 +237,7 @@ test("what is typed right behind a click on a bullet goes into the page that it 
   await page.mouse.click(x + 8, y + 8);
   await page.keyboard.type("head", { delay: 12 });
   await expect.poll(titles).toEqual(["masthead"]);
+  await reload(page);
 });
 
 test("a large document stays on screen when its deletion is called off", async () => {

@@ -1,6 +1,7 @@
 import { type ReactElement, useLayoutEffect, useRef, useState } from "react";
 import { Backlinks } from "#client/editor/backlinks/backlinks.tsx";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
+import { whenEditsUntilNowAreWritten } from "#client/editor/outline/notes/write_queue.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { FindBarPlace } from "#client/finder/find/find_bar_place.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -130,7 +131,10 @@ function PresentDocument(props: DocumentViewProps): ReactElement {
 /** What is typed meanwhile is meant for the page that comes. */
 function zoomInto(zibId: string, event: MouseEvent): Promise<void> {
   return holdingKeys(async () => {
-    const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
+    const collection = getZibCollection(currentKnowledgeBaseId());
+    // The line may have been begun a moment ago.
+    if (!(await collection.findOneAsync(zibId))) await whenEditsUntilNowAreWritten();
+    const zib = await collection.findOneAsync(zibId);
     if (!zib) return;
     if (event.ctrlKey || event.metaKey) openPageInNewTab(zib);
     else await zib.zoomIntoZib({ openInNewPane: event.shiftKey });
