@@ -5,6 +5,7 @@ import { whenEditsUntilNowAreWritten } from "#client/editor/outline/notes/write_
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { FindBarPlace } from "#client/finder/find/find_bar_place.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -12,7 +13,7 @@ import { isVoiceTypingActive, setVoiceTypingActive } from "#client/ui/focus/voic
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { openDocumentViewCount, openFolderViewCount, useOpenViewCounter } from "#client/ui/registries/open_views.ts";
 import { findZib } from "../looks/note_look.ts";
-import { focusIdOfOutline, focusIdOfPane, goToLastLine, paneControllers } from "../panes/pane_focus.ts";
+import { focusIdOfOutline, focusIdOfPane, goToLastLine, nextPress, paneControllers } from "../panes/pane_focus.ts";
 import { BlankDocument } from "./blank_document.tsx";
 import { isLocked } from "./document_read_only.ts";
 import { EarlierDays } from "./earlier_days.tsx";
@@ -131,12 +132,20 @@ function PresentDocument(props: DocumentViewProps): ReactElement {
 /** What is typed meanwhile is meant for the page that comes. */
 function zoomInto(zibId: string, event: MouseEvent): Promise<void> {
   return holdingKeys(async () => {
-    const collection = getZibCollection(currentKnowledgeBaseId());
-    // The line may have been begun a moment ago.
-    if (!(await collection.findOneAsync(zibId))) await whenEditsUntilNowAreWritten();
-    const zib = await collection.findOneAsync(zibId);
+    const zib = await findWritten(zibId);
     if (!zib) return;
     if (event.ctrlKey || event.metaKey) openPageInNewTab(zib);
     else await zib.zoomIntoZib({ openInNewPane: event.shiftKey });
   });
+}
+
+/** A line that was begun a moment ago is still to be written. Whoever presses elsewhere meanwhile goes on there. */
+async function findWritten(zibId: string): Promise<ZibObject | undefined> {
+  const collection = getZibCollection(currentKnowledgeBaseId());
+  const zib = await collection.findOneAsync(zibId);
+  if (zib) return zib;
+  const pressed = nextPress(window);
+  const isPressed = new Promise((resolve) => pressed.addEventListener("abort", resolve));
+  await Promise.race([whenEditsUntilNowAreWritten(), isPressed]);
+  return pressed.aborted ? undefined : collection.findOneAsync(zibId);
 }
