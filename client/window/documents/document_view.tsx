@@ -141,10 +141,10 @@ function zoomInto(zibId: string, event: MouseEvent): Promise<void> {
 
 /** A line that was begun a moment ago is still to be written. Whoever presses elsewhere meanwhile goes on there. */
 async function findWritten(zibId: string): Promise<ZibObject | undefined> {
+  const pressed = nextPress(window);
   const collection = getZibCollection(currentKnowledgeBaseId());
   const zib = await collection.findOneAsync(zibId);
   if (zib) return zib;
-  const pressed = nextPress(window);
   const isPressed = new Promise((resolve) => pressed.addEventListener("abort", resolve));
   await Promise.race([whenEditsUntilNowAreWritten(), isPressed]);
   return pressed.aborted ? undefined : collection.findOneAsync(zibId);
