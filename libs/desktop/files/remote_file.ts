@@ -1,6 +1,4 @@
-import { createWriteStream } from "node:fs";
-import { Readable } from "node:stream";
-import { pipeline } from "node:stream/promises";
+import { writeFile } from "node:fs/promises";
 import type { ReadableStream } from "node:stream/web";
 import { MAX_REMOTE_FILE_BYTES, type RemoteFile } from "#libs/shared/ipc_channels.ts";
 import { browserHeaders } from "../url_title.ts";
@@ -69,6 +67,6 @@ export async function saveResponse(response: Response, file: string): Promise<vo
     await response.body?.cancel();
     throw new Error(`Failed to download file: ${response.status}`);
   }
-  const body = response.body ? Readable.fromWeb(response.body as ReadableStream) : Readable.from([]);
-  await pipeline(body, createWriteStream(file));
+  // Unlike a stream to the file, this never makes it once the answer has failed.
+  await writeFile(file, (response.body as ReadableStream | null) ?? "");
 }
