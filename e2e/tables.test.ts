@@ -532,6 +532,7 @@ test("a long table stands still where it was left, though it is taken to be lowe
   await page.locator("aside [data-row]", { hasText: "Timetables" }).click();
   await page.locator(".outline-title", { hasText: "Timetables" }).waitFor();
   await page.locator("aside [data-row]", { hasText: "Long" }).click();
+  await page.locator(".outline-title", { hasText: "Long" }).waitFor();
   await table.waitFor();
   await page.waitForTimeout(1000);
   const drawn = await table.elementHandle();
