@@ -79,6 +79,8 @@ test.each(rounds)("$name is killed while somebody types ($round)", async ({ comm
     for (let count = 0; isTyping; count++) {
       await press(page, `typed ${round} ${count}`, "Enter");
       typed.push(`typed ${round} ${count}`);
+      // Without a pause there may never be a moment in which all is stored.
+      if (count % 10 === 9) await page.waitForTimeout(200);
     }
   })().catch(() => {});
   void (async () => {
