@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { createWriteStream } from "node:fs";
 import { pipeline } from "node:stream/promises";
 import { ZipFile } from "yazl";
@@ -10,7 +11,10 @@ const compressed = /\.(png|jpe?g|gif|webp|avif|mp3|m4a|aac|ogg|oga|opus|weba|fla
 export function writeArchive(file: string, members: readonly ArchiveMember[]): Promise<void> {
   return writeFileAtomically(file, async (temporary) => {
     const archive = new ZipFile();
-    const written = pipeline(archive.outputStream, createWriteStream(temporary));
+    const output = createWriteStream(temporary);
+    // Opened later than a member fails, the file would be made again after it was taken away.
+    await once(output, "open");
+    const written = pipeline(archive.outputStream, output);
     // A member that cannot be read ends the archive, not the program.
     const failed = new Promise<never>((_, reject) => archive.on("error", reject));
     for (const member of members) {

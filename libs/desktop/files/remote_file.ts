@@ -68,5 +68,8 @@ export async function saveResponse(response: Response, file: string): Promise<vo
     throw new Error(`Failed to download file: ${response.status}`);
   }
   // Unlike a stream to the file, this never makes it once the answer has failed.
-  await writeFile(file, (response.body as ReadableStream | null) ?? "");
+  await writeFile(file, (response.body as ReadableStream | null) ?? "").finally(() =>
+    // Where no file can be made, nobody has read it.
+    response.body?.cancel().catch(() => {}),
+  );
 }
