@@ -259,8 +259,9 @@ test.each([
     for (const file of (window as unknown as { copiedFiles: File[] }).copiedFiles) dataTransfer.items.add(file);
     const { x: clientX, y: clientY } = element.getBoundingClientRect();
     element.dispatchEvent(new DragEvent("drop", { dataTransfer, clientX, clientY, bubbles: true, cancelable: true }));
+    // Keys come before all else that a busy page has to do.
+    document.execCommand("insertText", false, "Orchids near the old quarry");
   });
-  for (const letter of "Orchids near the old quarry") await press(page, letter);
   await expect.poll(imageWidths).toEqual([2000, 2100, 2200]);
   await press(page, "!");
   await expect.poll(lines).toContain("Orchids near the old quarry!");

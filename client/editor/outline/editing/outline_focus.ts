@@ -86,6 +86,11 @@ export class OutlineFocus {
     return this.parts.tree.getNodeForZibAndPortal(this.focusedZibId, this.focusedPortalId);
   }
 
+  /** One of these is another one after each letter, and wherever else the user goes. */
+  get writingPlace(): readonly unknown[] {
+    return [this.props, this.editor, this.editor?.core.text];
+  }
+
   /** The caret or the selection is inside a block that draws itself. `node` is the block then, and its lines are its own. */
   get isInBlock(): boolean {
     return this.path.some(isBlockStep);

@@ -27,7 +27,8 @@ export function listenToDrops(outline: HierarchyEditorTreeController, view: Outl
     const files = [...event.dataTransfer!.files];
     if (files.length > 0) {
       void recordUsage("dragImageIntoEditor");
-      addFiles(({ uploadFilesIntoZibs }) => uploadFilesIntoZibs(outline, files, target));
+      const { writingPlace } = outline.focus;
+      addFiles(({ uploadFilesIntoZibs }) => uploadFilesIntoZibs(outline, files, target, writingPlace));
       return;
     }
     if (target === root) outline.edits.insertZibAtBeginning();

@@ -14,15 +14,17 @@ export function imagePasting(
     pasteData(paste) {
       if (!isImagePaste(paste) || !line.inputs.place?.holds.has("picture")) return false;
       const place = new KeptPlace(line);
-      addFiles(({ pasteImages }) => pasteImages(outline, place, paste.files, node));
+      const { writingPlace } = outline.focus;
+      addFiles(({ pasteImages }) => pasteImages(outline, place, paste.files, node, writingPlace));
       return true;
     },
   });
 }
 
 export function pasteImagesBehindSelection(outline: HierarchyEditorTreeController, { files }: LinePaste): void {
-  const last = outline.focus.selectedNodes.at(-1);
-  if (last) addFiles(({ uploadFilesIntoZibs }) => uploadFilesIntoZibs(outline, files, last));
+  const { selectedNodes, writingPlace } = outline.focus;
+  const last = selectedNodes.at(-1);
+  if (last) addFiles(({ uploadFilesIntoZibs }) => uploadFilesIntoZibs(outline, files, last, writingPlace));
 }
 
 /** Large ones take a moment. A window that closes meanwhile waits for them. */

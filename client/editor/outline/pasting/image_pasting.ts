@@ -46,8 +46,9 @@ export async function pasteImages(
   place: KeptPlace,
   files: readonly File[],
   node: EditorTreeNode | undefined,
+  writingPlace = outline.focus.writingPlace,
 ): Promise<void> {
-  if (files.length > MOST_IN_ONE_LINE && node) return uploadFilesIntoZibs(outline, files, node);
+  if (files.length > MOST_IN_ONE_LINE && node) return uploadFilesIntoZibs(outline, files, node, writingPlace);
   void recordUsage("pasteImage");
   const images = await keepImageFiles(files);
   if (images.length === 0) return;
@@ -72,15 +73,15 @@ function offerText({ line, zibId }: KeptPlace, urls: readonly string[]): void {
 
 /**
  * One line for each image or film, in their order: from an empty line on, else behind it. With the title as target they come
- * first. Other files become sources of the document.
+ * first. Other files become sources of the document. `writingPlace`: that of the moment in which they came.
  */
 export async function uploadFilesIntoZibs(
   outline: Outline,
   files: readonly File[],
   target: EditorTreeNode,
+  writingPlace: readonly unknown[],
 ): Promise<void> {
   void recordUsage("pasteImage");
-  const before = whereSomebodyWrites(outline);
   const pictures = files.filter(({ type }) => type.startsWith("image/"));
   const images = pictures.length > 0 ? await keepImageFiles(pictures) : [];
   const films = files.filter(({ type }) => type.startsWith("video/"));
@@ -88,13 +89,11 @@ export async function uploadFilesIntoZibs(
   const { addSources, keepFilms } = await import("./dropped_files.ts");
   const texts = [...images.map((image) => [image]), ...(await keepFilms(films, outline.notes.knowledgeBaseId))];
   // Photos take seconds. Whoever has gone on writing meanwhile goes on there.
-  const keepsCaret = whereSomebodyWrites(outline).some((each, i) => each !== before[i]);
+  const keepsCaret = outline.focus.writingPlace.some((each, i) => each !== writingPlace[i]);
   await addLines(outline, texts, target, keepsCaret);
   // Their import may take long, or fail.
   if (sources.length > 0) await addSources(outline, sources);
 }
-
-const whereSomebodyWrites = ({ focus }: Outline) => [focus.props, focus.editor, focus.editor?.core.text];
 
 async function addLines(
   outline: Outline,
