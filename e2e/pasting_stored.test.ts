@@ -412,9 +412,16 @@ test("what stands below closed lines is copied along before it was read, also wh
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain("verse");
   await press(page, "Control+v");
   await expect.poll(lines).toEqual(["start", "one", "  verse", "one", "one", "  verse", "two"]);
-  // Without what was deleted since.
   await page.locator(".outline-text", { hasText: "one" }).nth(1).click();
-  await press(page, "Control+ArrowDown", "ArrowDown", "Shift+ArrowDown", "Backspace");
+  await press(page, "Control+ArrowDown");
+  await expect.poll(lines).toEqual(["start", "one", "  verse", "one", "  verse", "one", "  verse", "two"]);
+  // Without what was deleted since, also where that is written late.
+  await page.evaluate(() => {
+    const request = requestIdleCallback;
+    window.requestIdleCallback = (run) => request(() => setTimeout(run, 1000));
+    setTimeout(() => Object.assign(window, { requestIdleCallback: request }), 1000);
+  });
+  await press(page, "ArrowDown", "Shift+ArrowDown", "Backspace");
   await expect.poll(lines).toEqual(["start", "one", "  verse", "one", "one", "  verse", "two"]);
   await page.locator(".outline-text", { hasText: "one" }).nth(1).click();
   await press(page, "Shift+ArrowDown", "Control+c", "End", "Control+v");

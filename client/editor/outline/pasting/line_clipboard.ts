@@ -268,7 +268,11 @@ export class LineClipboard {
     const { notes } = reading;
     return nodes.flatMap((node) => {
       const { zibId, childrenNodes } = node;
-      if (childrenNodes.length === 0) return copiedWithAllBelow(zibId, reading);
+      if (childrenNodes.length === 0) {
+        // What was deleted below it a moment ago may still be listed.
+        if (!this.parts.writes.isIdle && notes.allListed(zibId).zibIds.length > 0) reading.unread.push(zibId);
+        return copiedWithAllBelow(zibId, reading);
+      }
       const type = notes.typeOf(zibId);
       if (type === EditorNodeType.PORTAL) reading.portals.add(zibId);
       const children = this.copiedLines(childrenNodes, reading);
