@@ -26,6 +26,7 @@ export function writeArchive(file: string, members: readonly ArchiveMember[]): P
       else archive.addBuffer(Buffer.from(member.text), member.name, options);
     }
     archive.end();
-    await Promise.race([written, failed]);
+    // A failed archive never ends its stream, and the file would keep its place on the disk.
+    await Promise.race([written, failed]).finally(() => output.destroy());
   });
 }

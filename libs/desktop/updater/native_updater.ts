@@ -1,8 +1,6 @@
 import { createHash } from "node:crypto";
-import { createWriteStream } from "node:fs";
-import { rename } from "node:fs/promises";
+import { rename, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { pipeline } from "node:stream/promises";
 import type { ReadableStream } from "node:stream/web";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import { writeFileAtomically } from "../files/atomic_write.ts";
@@ -79,7 +77,12 @@ async function saveProgram(response: Response, sha512: string, file: string): Pr
       yield chunk;
     }
   }
-  await pipeline(response.body as ReadableStream<Uint8Array>, watch, createWriteStream(file, { mode: 0o755 }));
+  // Unlike a stream to the file, this never makes it once the answer has failed.
+  const body = response.body as ReadableStream<Uint8Array>;
+  await writeFile(file, watch(body), { mode: 0o755 }).finally(() =>
+    // Where no file can be made, nobody has read it.
+    body.cancel().catch(() => {}),
+  );
   if (checksum.digest("base64") !== sha512) throw new Error("The downloaded update is damaged");
 }
 
