@@ -88,7 +88,7 @@ export class OutlineFocus {
 
   /** One of these is another one after each letter, and wherever else the user goes. */
   get writingPlace(): readonly unknown[] {
-    return [this.props, this.editor, this.editor?.core.text];
+    return [FocusManager.getFocusProps(), this.editor, this.editor?.core.text];
   }
 
   /** The caret or the selection is inside a block that draws itself. `node` is the block then, and its lines are its own. */

@@ -13,7 +13,7 @@ export interface CopyReading {
   notes: NotesPort;
   /** As somebody sees it, written or not. */
   textOf(zibId: string): LineText;
-  /** Not all that they list or name is in memory. */
+  /** Not all that they list or name is in memory, or some of it is about to go. */
   unread: string[];
   /** It is read for the second time, with all of that. */
   isLoaded?: boolean;

@@ -267,10 +267,11 @@ export class LineClipboard {
   private copiedLines(nodes: readonly EditorTreeNode[], reading: CopyReading): CopiedLine[] {
     const { notes } = reading;
     return nodes.flatMap((node) => {
-      const { zibId, childrenNodes } = node;
+      const { zibId, portalId, childrenNodes } = node;
       if (childrenNodes.length === 0) {
         // What was deleted below it a moment ago may still be listed.
-        if (!this.parts.writes.isIdle && notes.allListed(zibId).zibIds.length > 0) reading.unread.push(zibId);
+        if (!this.parts.writes.isIdle && !notes.isClosed(zibId, portalId) && notes.allListed(zibId).zibIds.length > 0)
+          reading.unread.push(zibId);
         return copiedWithAllBelow(zibId, reading);
       }
       const type = notes.typeOf(zibId);
