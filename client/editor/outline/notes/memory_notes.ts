@@ -247,6 +247,10 @@ export class MemoryNotes implements NotesPort {
     await this.wait();
     this.place(ids, to);
     for (const zibId of ids) this.tell({ zibId, place: true });
+    const { parentId, portalId } = to;
+    // A closed line opens for what is moved below it, also when it had lost all its lines before.
+    if (parentId && this.look(parentId, portalId).isCollapsed)
+      this.change(parentId, ({ collapsedIn: places }) => places.delete(portalId), { shown: true, look: true });
   }
 
   async questionBeforeRemoval(): Promise<undefined> {}
