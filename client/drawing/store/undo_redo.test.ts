@@ -33,6 +33,22 @@ test("steps go back and come again in their order, also when the keys are faster
   expect(ids()).toBe("abd");
 });
 
+test("whoever takes back what takes a moment can ask for it again at once, unless it fails", async () => {
+  const { undoRedo } = open();
+  const seen: boolean[] = [];
+  const look = () => seen.push(undoRedo.canRedo.getNonReactive());
+  for (const isWritten of [true, false]) {
+    const undo = async () => {
+      look();
+      if (!isWritten) throw new Error("not written");
+    };
+    undoRedo.addForeignStep({ undo, redo: async () => {} });
+    await undoRedo.undo().catch(() => {});
+    look();
+  }
+  expect(seen).toEqual([true, true, true, false]);
+});
+
 test("an item that another window has deleted meanwhile does not end undo", async () => {
   const { store, undoRedo, draw, ids } = open();
   for (const id of "ab") draw(id);

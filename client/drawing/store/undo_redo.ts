@@ -110,7 +110,7 @@ export class DrawingUndoRedoModule {
   }
 
   private enqueue(run: () => Promise<void>): Promise<void> {
-    const result = this.running.then(run);
+    const result = this.running.then(run).finally(() => this.updateFlags());
     // Whoever asked for it hears of it, not the next one.
     this.running = result.catch(() => {});
     return result;
@@ -126,6 +126,8 @@ export class DrawingUndoRedoModule {
   private async move(from: DrawingUndoEntry[], to: DrawingUndoEntry[], way: "undo" | "redo"): Promise<void> {
     const entry = from.pop();
     if (!entry) return;
+    // A step outside the canvas takes a moment, and the next key may already be for its way back.
+    (way === "undo" ? this.canRedo : this.canUndo).set(true);
     const opposite: Step[] = [];
     for (const step of way === "undo" ? entry.toReversed() : entry) {
       const back = "diffs" in step ? this.oppositeOf(step) : step;
@@ -136,7 +138,6 @@ export class DrawingUndoRedoModule {
     }
     to.push(opposite);
     this.before = this.present();
-    this.updateFlags();
   }
 
   private oppositeOf({ diffs, pagesInfo }: ItemStep): ItemStep {
