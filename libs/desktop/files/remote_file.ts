@@ -62,14 +62,25 @@ export async function saveRemoteFile(address: string, file: string): Promise<voi
   await saveResponse(response, file);
 }
 
-export async function saveResponse(response: Response, file: string): Promise<void> {
+interface SaveOptions {
+  mode?: number;
+  /** Sees all that comes on its way to the file. */
+  watch?(chunks: AsyncIterable<Uint8Array>): AsyncIterable<Uint8Array>;
+}
+
+export async function saveResponse(
+  response: Response,
+  file: string,
+  { mode, watch = (chunks) => chunks }: SaveOptions = {},
+): Promise<void> {
   if (!response.ok) {
     await response.body?.cancel();
     throw new Error(`Failed to download file: ${response.status}`);
   }
   // Unlike a stream to the file, this never makes it once the answer has failed.
-  await writeFile(file, (response.body as ReadableStream | null) ?? "").finally(() =>
+  const body = response.body as ReadableStream<Uint8Array> | null;
+  await writeFile(file, body ? watch(body) : "", { mode }).finally(() =>
     // Where no file can be made, nobody has read it.
-    response.body?.cancel().catch(() => {}),
+    body?.cancel().catch(() => {}),
   );
 }

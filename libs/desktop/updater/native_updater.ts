@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
-import { rename, writeFile } from "node:fs/promises";
+import { rename } from "node:fs/promises";
 import path from "node:path";
-import type { ReadableStream } from "node:stream/web";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import { writeFileAtomically } from "../files/atomic_write.ts";
+import { saveResponse } from "../files/remote_file.ts";
 
 export type ReleaseChannel = "latest" | "beta" | "alpha";
 
@@ -77,12 +77,7 @@ async function saveProgram(response: Response, sha512: string, file: string): Pr
       yield chunk;
     }
   }
-  // Unlike a stream to the file, this never makes it once the answer has failed.
-  const body = response.body as ReadableStream<Uint8Array>;
-  await writeFile(file, watch(body), { mode: 0o755 }).finally(() =>
-    // Where no file can be made, nobody has read it.
-    body.cancel().catch(() => {}),
-  );
+  await saveResponse(response, file, { mode: 0o755, watch });
   if (checksum.digest("base64") !== sha512) throw new Error("The downloaded update is damaged");
 }
 
